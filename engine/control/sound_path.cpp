@@ -158,7 +158,10 @@ bool reinit_audio_chain(mp_context_t& player) {
     }
     current_module = "af_preinit";
     int rate = 0, channels = 0, format = AF_FORMAT_NOT_SET;
-    if (!init_audio_filters(&sh, sh.samplerate, &rate, &channels, &format)) {
+    const bool is_coded_now = is_passed_through(sh.sample_format);  // which has no filters in common with samples
+    if (sh.afilter && is_passed_through(sh.afilter->input.format) != is_coded_now) sh.afilter = nullptr;
+    const auto build = [&] { return init_audio_filters(&sh, sh.samplerate, &rate, &channels, &format); };
+    if (!build() && !build()) {  // the second time without the filters of the sound before
         mp_msg(MSGT_CPLAYER, MSGL_ERR, "Error at audio filter chain pre-init!\n");
         return false;
     }

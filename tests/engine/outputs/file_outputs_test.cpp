@@ -154,6 +154,15 @@ TEST_F(FileOutputs, CodedSoundStaysAsItIsForAReceiver) {
     }
 }
 
+TEST_F(FileOutputs, SoundGoesOnWithoutTheFiltersThatItCannotHave) {
+    std::string joined;
+    for (const std::string codec : {"ac3 -ac 6", "mp2 -ac 2"})
+        joined += by_ffmpeg("-i " + surround + " -f mpegts -c:a " + codec);
+    std::ofstream("joined.ts") << joined;
+    ASSERT_EQ(play("-ao pcm:nowaveheader -channels 6 -af channels=6:2:0:4:4:0", "joined.ts"), "");
+    EXPECT_GT(contents("audiodump.pcm").size(), 1.9 * 0.48 * 48000 * 6 * sizeof(float));
+}
+
 TEST_F(FileOutputs, WhatCannotBeWrittenFailsTheFileAndSaysWhy) {
     const std::string full = "Writing failed: /dev/full: No space left on device.";
     const std::pair<const char*, std::string> cases[] = {
