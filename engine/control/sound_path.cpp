@@ -6,6 +6,7 @@
 #include "engine/audio/output/file_outputs.h"
 #include "engine/base/load_record.h"
 #include "engine/base/mp_msg.h"
+#include "engine/base/picture_time.h"
 #include "engine/codecs/dec_audio.h"
 #include "engine/control/player.h"
 
@@ -247,7 +248,10 @@ bool play_sound(mp_context_t& player) {
     const ao_functions_t& out = *player.audio_out;
     current_module = "play_audio";
     while (true) {
-        ao_data.pts = int(std::fmod((player.heard.written() - player.load.audio_delay) * 90000, 2147483648.0));
+        // An output that waits for the pictures isn't ahead of them before it has got anything.
+        ao_data.pts = vo_pts - 90000;
+        if (player.heard.started())
+            ao_data.pts = int(std::fmod((player.heard.written() - player.load.audio_delay) * 90000, 2147483648.0));
         int space = std::min(out.get_space(), most_at_once);
         if (player.sh_video && !fast_mode)
             space = std::min(space, std::max(ao_data.bps / pieces_a_second, ao_data.outburst));

@@ -163,6 +163,12 @@ TEST_F(FileOutputs, SoundGoesOnWithoutTheFiltersThatItCannotHave) {
     EXPECT_GT(contents("audiodump.pcm").size(), 1.9 * 0.48 * 48000 * 6 * sizeof(float));
 }
 
+TEST_F(FileOutputs, SoundComesAlsoWhereTheClockOfAFilmStandsLate) {
+    by_ffmpeg("-i " + film + " -f mpegts -c:a mp2 -output_ts_offset 12000");
+    ASSERT_EQ(play("-ao pcm", "result"), "");
+    EXPECT_GT(contents("audiodump.wav").size(), 0.4 * 48000 * 4);
+}
+
 TEST_F(FileOutputs, WhatCannotBeWrittenFailsTheFileAndSaysWhy) {
     const std::string full = "Writing failed: /dev/full: No space left on device.";
     const std::pair<const char*, std::string> cases[] = {
