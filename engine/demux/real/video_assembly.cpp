@@ -69,8 +69,13 @@ void real_video_assembly::add_packet(const real_packet_head& head, byte_reader p
             sequence_ = block.sequence;
         }
         const auto piece = payload.bytes(size).first(std::min(size, length_ - data_.size()));
-        offsets_.push_back(uint32_t(data_.size()));
-        data_.insert(data_.end(), piece.begin(), piece.end());
+        // Those of RV30 that are marked so are no part of the picture.
+        const bool is_left_out =
+            !offsets_.empty() && ds->sh->format == fourcc("RV30") && !piece.empty() && piece[0] & 0x20;
+        if (!is_left_out) {
+            offsets_.push_back(uint32_t(data_.size()));
+            data_.insert(data_.end(), piece.begin(), piece.end());
+        }
         if (block.kind != PIECE || data_.size() == length_ || offsets_.size() == MOST_PIECES) finish(ds);
     }
 }

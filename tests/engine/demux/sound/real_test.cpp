@@ -104,10 +104,11 @@ TEST(RealMedia, JoinsThePiecesOfAFrame) {
     const auto piece = [](int kind, int offset, const char* text) {
         return packet(0, 0, true, bytes().u8(kind << 6).u8(1).be16(0x4009).be16(0x4000 | offset).u8(7).text(text));
     };
-    const auto whole =
-        head().add(video_stream(0)).add(data_chunk(piece(0, 0, "abcd").add(piece(0, 4, "efg")).add(piece(2, 2, "hi"))));
-    const opened_file file(whole.stream(), "real");
-    EXPECT_EQ(next_bytes(file->video), bytes().u8(2).le32(1).le32(0).le32(1).le32(4).le32(1).le32(7).text("abcdefghi"));
+    const auto packets = data_chunk(piece(0, 0, "abcd").add(piece(0, 4, "efg")).add(piece(2, 2, "HI")));
+    const opened_file file(head().add(video_stream(0)).add(packets).stream(), "real");
+    EXPECT_EQ(next_bytes(file->video), bytes().u8(2).le32(1).le32(0).le32(1).le32(4).le32(1).le32(7).text("abcdefgHI"));
+    const opened_file older(head().add(video_stream(0, 0, "RV30")).add(packets).stream(), "real");
+    EXPECT_EQ(next_bytes(older->video), bytes().u8(1).le32(1).le32(0).le32(1).le32(4).text("abcdHI")) << "a marked one";
 }
 
 TEST(RealMedia, StampsFramesWithWhenTheyAreShown) {
