@@ -56,7 +56,7 @@ bool read_packet(demuxer_t& demuxer, real_demux_state_t& state, real_track* audi
         if (!track || head->pos < track->next) continue;
         track->next = state.window.tell();
         if (track->number != head->stream) continue;
-        note_real_key(*track, *head);
+        if (track->notes_keys) note_real_key(*track, *head);
         if (track == video || !demuxer.video->sh) state.last_time = head->time();
         if (track == video)
             track->frames.add_packet(*head, payload, demuxer.video);
@@ -80,9 +80,9 @@ bool read_stretch(demuxer_t& demuxer, real_demux_state_t& state, real_track& tra
 
 }  // namespace
 
-std::optional<real_packet_head> find_real_packet(real_demux_state_t& state) {
+std::optional<real_packet_head> find_real_packet(real_demux_state_t& state, bool in_step) {
     byte_window& window = state.window;
-    for (bool in_step = true; may_wait();) {
+    while (may_wait()) {
         byte_reader bytes(window.peek(HEAD_SIZE));
         if (bytes.left() < HEAD_SIZE) break;
         const uint32_t id = byte_reader(bytes).le32();
@@ -124,13 +124,13 @@ void note_real_key(real_track& track, const real_packet_head& head) {
     constexpr double SOUND_SPACING = 0.5;  // seconds
     const auto& known = track.keys.points();
     if (!known.empty() && (head.pos <= known.back().pos || head.time() <= known.back().time)) return;
-    const bool begins_anywhere = track.audio && !track.rows;
-    if (begins_anywhere ? known.empty() || head.time() >= known.back().time + SOUND_SPACING : head.key)
+    if (track.begins_anywhere() ? known.empty() || head.time() >= known.back().time + SOUND_SPACING : head.key)
         track.keys.add({head.time(), head.pos});
 }
 
 void restart_real_track(real_track& track, int64_t position) {
     track.next = position;
+    track.notes_keys = position <= (track.keys.points().empty() ? track.first_packet : track.keys.points().back().pos);
     track.waits_for_key = position != track.first_packet;
     track.last_timestamp = -1;
     track.frames.restart();

@@ -45,8 +45,8 @@ int switch_track(demuxer_t& demuxer, demux_stream_t* ds, const Headers& headers,
     if (state.last_time == MP_NOPTS_VALUE)
         restart_real_track(track, track.first_packet);
     else
-        restart_real_track(track,
-                           demuxer.seekable ? real_key_before(state, track, state.last_time).pos : state.window.tell());
+        restart_real_track(
+            track, demuxer.seekable ? real_key_before(demuxer, track, state.last_time).pos : state.window.tell());
     return DEMUXER_CTRL_OK;
 }
 

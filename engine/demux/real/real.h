@@ -26,11 +26,14 @@ struct real_track {
     int64_t first_packet = 0;  // of the data that it is in
     int64_t next = 0;          // its packets before this position have been queued, or aren't wanted
     key_index keys;            // without a gap from the start on
+    bool notes_keys = true;    // what is read follows the last one of them
 
     std::optional<real_deinterleaver> rows;
     bool waits_for_key = false;
     int64_t last_timestamp = -1;
     real_video_assembly frames;
+
+    bool begins_anywhere() const { return audio && !rows; }
 };
 
 struct real_demux_state_t {
@@ -54,12 +57,13 @@ struct real_demux_state_t {
 bool read_real_header(demuxer_t& demuxer, real_demux_state_t& state);
 
 // packets.cpp
-std::optional<real_packet_head> find_real_packet(real_demux_state_t& state);  // the window stays at its head
+// The window stays at its head. Unless `in_step` it may be within a packet now, which is passed over.
+std::optional<real_packet_head> find_real_packet(real_demux_state_t& state, bool in_step = true);
 void note_real_key(real_track& track, const real_packet_head& head);
 int demux_real_fill_buffer(demuxer_t& demuxer, demux_stream_t& ds);
 void restart_real_track(real_track& track, int64_t position);
 
 // seeking.cpp
-seek_point real_key_before(real_demux_state_t& state, real_track& track, double time);  // moves the window
-double last_real_time(real_demux_state_t& state);                                       // likewise
+seek_point real_key_before(const demuxer_t& demuxer, real_track& track, double time);  // moves the window
+double last_real_time(real_demux_state_t& state);                                      // likewise
 void demux_seek_real(demuxer_t& demuxer, float x, float audio_delay, int flags);

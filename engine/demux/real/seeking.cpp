@@ -78,13 +78,34 @@ bool is_there(real_demux_state_t& state, const real_track& track, const seek_poi
     return head.be16() <= 1 && head.be16() && head.be16() == track.number && !head.failed();
 }
 
+// Walking there would fetch all that lies before it.
+seek_point search_key_on_server(const demuxer_t& demuxer, const real_track& track, double time) {
+    auto& state = demuxer.priv.get<real_demux_state_t>();
+    const auto key_behind = [&](int64_t from, int64_t limit) -> std::optional<seek_point> {
+        state.window.seek(from);
+        for (auto head = find_real_packet(state, false); head && head->pos < limit; head = find_real_packet(state)) {
+            if (head->stream == track.number && (head->key || track.begins_anywhere()))
+                return seek_point{head->time(), head->pos};
+            state.window.skip(int64_t(head->size));
+        }
+        return {};
+    };
+    const auto known = track.keys.at_or_before(time);
+    return bisect_by_time(known && known->time <= time ? *known : seek_point{0, track.first_packet},
+                          {demuxer.start_time + demuxer.duration, demuxer.stream->end_pos}, time, key_behind);
+}
+
 }  // namespace
 
-seek_point real_key_before(real_demux_state_t& state, real_track& track, double time) {
+seek_point real_key_before(const demuxer_t& demuxer, real_track& track, double time) {
+    auto& state = demuxer.priv.get<real_demux_state_t>();
     parse_index_chunk(state);
     if (const auto key = track.keys.at_or_before(time); key && !is_there(state, track, *key))
         track.keys = {};  // the index of a file that has been edited since
-    if (!track.keys.after(time)) add_index_segment(state, track, time);
+    if (!track.keys.after(time)) {
+        if (!state.multirate && !is_local_file(demuxer.stream)) return search_key_on_server(demuxer, track, time);
+        add_index_segment(state, track, time);
+    }
     const auto key = track.keys.at_or_before(time);
     return key && key->time <= time + 0.001 ? *key : seek_point{0, track.first_packet};
 }
@@ -98,11 +119,11 @@ void demux_seek_real(demuxer_t& demuxer, float x, float, int flags) {
     double time = seek_target(demuxer, x, flags, state.last_time);
     real_track *audio = state.track_of(demuxer.audio), *video = state.track_of(demuxer.video);
     if (video) {
-        const seek_point key = real_key_before(state, *video, time);
+        const seek_point key = real_key_before(demuxer, *video, time);
         restart_real_track(*video, key.pos);
         time = key.time;
     }
     // By its own key: the block of sound that belongs to a picture may begin seconds before it.
-    if (audio) restart_real_track(*audio, real_key_before(state, *audio, time).pos);
+    if (audio) restart_real_track(*audio, real_key_before(demuxer, *audio, time).pos);
     state.last_time = time;
 }

@@ -1,5 +1,7 @@
 // The RealMedia reader. No encoder writes indexes, several rates or interleaved sound, so those files are composed.
 #include <cmath>
+#include <filesystem>
+#include <fstream>
 
 #include "engine/base/byte_reader.h"
 #include "engine/base/demuxer_type.h"
@@ -133,6 +135,37 @@ TEST(RealMedia, SeeksWithAnIndexThatLoopsOrLies) {
         EXPECT_EQ(time_after_seek(file, 7, file->video), error ? 6 : 4);
         expect_damage_ends(whole, "real");
     }
+}
+
+TEST(RealMedia, AsksAServerOnlyForTheNeighbourhoodOfAPlace) {
+    byte_composer packets;
+    for (uint32_t time = 0; time < 10'000; time += 10) {
+        packets.add(packet(0, time, time % 500 == 0, picture(time % 500 ? 2 : 0, time).fill(5000)));
+        if (time % 250 == 0) packets.add(packet(1, time, time % 500 == 0, bytes().fill(7)));
+    }
+    const std::string path = testing::TempDir() + "/no_index.rm";
+    const auto whole = head().add(video_stream(0)).add(cook_stream(1)).add(data_chunk(packets));
+    std::ofstream(path, std::ios::binary).write(reinterpret_cast<const char*>(whole.data()), std::ssize(whole));
+    static int64_t fetched;
+    static decltype(stream_t::fill_buffer) fetch;
+    const stream_info_t server{.remote = true};
+    stream_t* stream = open_stream(path);
+    ASSERT_TRUE(stream);
+    stream->info = &server;
+    fetch = std::exchange(stream->fill_buffer, [](stream_t& source, uint8_t* buffer, int size) {
+        fetched += size;
+        return fetch(source, buffer, size);
+    });
+    const opened_file file(stream, "real");
+    ASSERT_TRUE(file);
+    for (const float place : {7.2f, 3.6f, 9.9f, 5.4f}) {  // by what was read behind one, no other may be missed
+        fetched = 0;
+        EXPECT_EQ(time_after_seek(file, place, file->video), std::floor(place * 2) / 2);
+        ASSERT_TRUE(ds_fill_buffer(file->audio));
+        EXPECT_EQ(file->audio->pts, std::floor(place * 2) / 2);
+        EXPECT_LT(fetched, 2 << 20) << place << ": there are 5 MB";
+    }
+    std::filesystem::remove(path);
 }
 
 TEST(RealMedia, PlaysTheBestOfSeveralRates) {
