@@ -166,12 +166,13 @@ int settle_output(af_stream_t* s) {
 // Ends the chain with what the output wants.
 int fixup_output_format(af_stream_t* s) {
     if (s->output.nch && s->last->data.nch != s->output.nch) {
-        af_instance_t* af =
-            is(s->last, "format") ? af_prepend(s, s->last, "channels") : af_append(s, s->last, "channels");
+        // What is only said in the middle must be heard also where no loudspeaker stands there.
+        const std::string mix = downmix_filter(s->last->data.nch, s->output.nch), name = mix.empty() ? "channels" : mix;
+        af_instance_t* af = is(s->last, "format") ? af_prepend(s, s->last, name) : af_append(s, s->last, name);
         int channels = s->output.nch;
-        if (!af || af->control(*af, AF_CONTROL_CHANNELS, &channels) != AF_OK || af_reinit(s, af) != AF_OK) {
-            return AF_ERROR;
-        }
+        if (!af || (mix.empty() && af->control(*af, AF_CONTROL_CHANNELS, &channels) != AF_OK)) return AF_ERROR;
+        if (!mix.empty()) s->last_mix_id = af->id;
+        if (af_reinit(s, af) != AF_OK) return AF_ERROR;
     }
     if (s->output.format != AF_FORMAT_NOT_SET && s->last->data.format != s->output.format) {
         af_instance_t* af = is(s->last, "format") ? s->last : af_append(s, s->last, "format");
@@ -233,6 +234,7 @@ void append_named(af_stream_t* s, const std::string& text) {
 int build(af_stream_t* s) {
     const bool is_new = !s->first;
     if (is_new) s->downmix.clear();
+    af_remove(s, find_id(s, s->last_mix_id));
     fit_downmix(s);
     if (is_new)
         for (const std::string& text : s->cfg.list) append_named(s, text);

@@ -101,8 +101,9 @@ struct af_stream_t {
     af_instance_t *first = nullptr, *last = nullptr;
     af_data_t input, output;
     af_cfg_t cfg;
-    std::string downmix;      // text of the filter that mixes surround sound for fewer loudspeakers, when there is one
-    unsigned downmix_id = 0;  // that filter
+    std::string downmix;       // text of the filter that mixes surround sound for fewer loudspeakers, when there is one
+    unsigned downmix_id = 0;   // that filter
+    unsigned last_mix_id = 0;  // likewise at the end, where the device has fewer
 };
 
 int af_init(af_stream_t* s);

@@ -41,7 +41,7 @@ TEST(FilterChain, FollowsTheChannelsOfItsInput) {
         {6, {0.7f, 0.7f}}, {8, {0.65f, 0.65f}}, {1, {1, 1}}, {6, {0.7f, 0.7f}}, {2, {1, 0.5f}}};
     for (const auto& [channels, expected] : cases) {
         SCOPED_TRACE(channels);
-        chain::set(chain.input, 48000, channels, AF_FORMAT_FLOAT_LE);
+        chain.set(chain.input, 48000, channels, AF_FORMAT_FLOAT_LE);
         ASSERT_TRUE(chain.build(48000, 2, AF_FORMAT_FLOAT_LE));
         std::vector<float> frame(size_t(channels), 0);
         frame[0] = 1;
@@ -80,6 +80,20 @@ TEST(FilterChain, MixesForAsManyLoudspeakersAsThereAre) {
             for (size_t i = 0; i < out.size(); i++) EXPECT_NEAR(out[i], expected[channel][i], 1e-5) << channel;
         }
     }
+}
+
+TEST(FilterChain, MixesForADeviceThatWasOpenedWithFewerChannels) {
+    audio_output_channels = 6;
+    chain chain(48000, 6, AF_FORMAT_FLOAT_LE);
+    EXPECT_TRUE(chain.build(0, 0, AF_FORMAT_NOT_SET));
+    EXPECT_EQ(chain.output.nch, 6);
+    EXPECT_TRUE(chain.build(48000, 2, AF_FORMAT_FLOAT_LE));
+    const std::vector<float> dialogue = {0, 0, 0, 0, 1, 0}, stereo = {0.5f, 0.25f};
+    EXPECT_EQ(chain.play<float>(dialogue), (std::vector<float>{0.3f, 0.3f}));
+    chain.set(chain.input, 48000, 2, AF_FORMAT_FLOAT_LE);
+    EXPECT_TRUE(chain.build(48000, 2, AF_FORMAT_FLOAT_LE));
+    EXPECT_EQ(chain.play<float>(stereo), stereo);
+    audio_output_channels = 2;
 }
 
 TEST(FilterChain, LeavesOutWhatCannotWork) {
