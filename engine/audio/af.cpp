@@ -213,7 +213,7 @@ af_instance_t* find_id(af_stream_t* s, unsigned id) {
 
 // Too many channels are mixed in front of everything else. A stream may change their number on its way.
 void fit_downmix(af_stream_t* s) {
-    const bool coded = s->input.format == AF_FORMAT_IEC61937_LE;  // its "channels" only make room for the bursts
+    const bool coded = is_for_receiver(s->input.format);  // its "channels" only make room for the bursts
     const std::string wanted = coded ? "" : downmix_filter(s->input.nch, audio_output_channels);
     if (wanted == s->downmix) return;
     af_remove(s, find_id(s, s->downmix_id));

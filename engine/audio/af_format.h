@@ -31,6 +31,11 @@ inline constexpr int AF_FORMAT_U8 = 0x3, AF_FORMAT_S8 = 0x1, AF_FORMAT_U16_LE = 
                      AF_FORMAT_S32_NE = AF_FORMAT_S32_LE, AF_FORMAT_FLOAT_NE = AF_FORMAT_FLOAT_LE,
                      AF_FORMAT_NOT_SET = -1;
 
+// Coded sound, wrapped for a receiver. Devices and WAVE files take it in words of little-endian order only.
+constexpr bool is_for_receiver(int format) {
+    return (format | AF_FORMAT_LE) == AF_FORMAT_IEC61937_LE;
+}
+
 int af_fmt2bits(int format);
 int af_bits2fmt(int bits);
 const char* af_fmt2str_short(int format);

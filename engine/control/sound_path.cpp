@@ -168,8 +168,9 @@ bool reinit_audio_chain(mp_context_t& player) {
     }
     current_module = "ao2_init";
     // No filter makes samples of coded sound, nor the other way round: the device begins anew.
-    const bool is_coded = format == AF_FORMAT_IEC61937_LE || ao_data.format == AF_FORMAT_IEC61937_LE;
-    if (is_coded && (format != ao_data.format || rate != ao_data.samplerate || channels != ao_data.channels))
+    const bool is_coded = is_for_receiver(format), was_coded = is_for_receiver(ao_data.format);
+    if ((is_coded || was_coded) &&
+        (is_coded != was_coded || rate != ao_data.samplerate || channels != ao_data.channels))
         uninit_player(player, INITIALIZED_AO);
     if (!(player.initialized & INITIALIZED_AO)) {
         const bool nowhere = fast_mode && audio_driver_list.empty();

@@ -152,8 +152,8 @@ bool check_format(int format) {
 int reinit(af_instance_t& af, const af_data_t& in) {
     const int from = in.format, to = af.data.format;
     if (from == to && in.bps == af.data.bps) return AF_DETACH;
-    const bool both_ac3 = special(from) == AF_FORMAT_AC3 && special(to) == AF_FORMAT_AC3;
-    if (!both_ac3 && !(check_bps(in.bps) && check_bps(af.data.bps) && check_format(from) && check_format(to))) {
+    const bool only_order = (from ^ to) == AF_FORMAT_LE;
+    if (!only_order && !(check_bps(in.bps) && check_bps(af.data.bps) && check_format(from) && check_format(to))) {
         return AF_ERROR;
     }
     mp_msg(MSGT_AFILTER, MSGL_V, "[format] Changing sample format from %s to %s\n", af_fmt2str(from).c_str(),
@@ -164,7 +164,7 @@ int reinit(af_instance_t& af, const af_data_t& in) {
 
     auto& chosen = af.setup.get<format_priv>().play;
     chosen = play_any;
-    if ((from ^ to) == AF_FORMAT_LE) {
+    if (only_order) {
         mp_msg(MSGT_AFILTER, MSGL_V, "[format] Accelerated endianness conversion only\n");
         chosen = play_swapped;
     } else if (from == AF_FORMAT_FLOAT_LE && to == AF_FORMAT_S16_LE) {

@@ -63,7 +63,7 @@ bool open_encoder(lavcac3enc_priv& s, int channels, int rate) {
 
 int reinit(af_instance_t& af, af_data_t* in) {
     auto& s = af.setup.get<lavcac3enc_priv>();
-    if ((in->format & AF_FORMAT_SPECIAL_MASK) == AF_FORMAT_AC3 || in->nch < std::max(s.fewest_channels, 1))
+    if ((in->format & AF_FORMAT_SPECIAL_MASK) >= AF_FORMAT_AC3 || in->nch < std::max(s.fewest_channels, 1))
         return AF_DETACH;
     const int channels = std::min(in->nch, most_channels),
               rate = in->rate == 44100 || in->rate == 32000 ? in->rate : 48000;
@@ -74,7 +74,7 @@ int reinit(af_instance_t& af, af_data_t* in) {
     mp_msg(MSGT_AFILTER, MSGL_DBG2, "af_lavcac3enc reinit: %d, %d, %f, %d.\n", in->nch, in->rate, af.mul, frame_size);
     af.data = {.rate = rate, .nch = channels, .format = AF_FORMAT_S16_NE, .bps = 2};
     const int result = af_test_output(af, in);
-    af.data.format = AF_FORMAT_AC3_BE, af.data.nch = 2;
+    af.data.format = s.bursts ? AF_FORMAT_IEC61937_BE : AF_FORMAT_AC3_BE, af.data.nch = 2;
     return open_encoder(s, channels, rate) ? result : AF_ERROR;
 }
 

@@ -37,7 +37,10 @@ bool open_file() {
 int init(int rate, int, int format, int) {
     if (audio_driver_list.empty() || !open_file()) return 0;  // it stands before the sound device
     if (format == AF_FORMAT_AC3_LE) format = AF_FORMAT_AC3_BE;
-    if (format != AF_FORMAT_MPEG2 && format != AF_FORMAT_AC3_BE) format = AF_FORMAT_S16_BE;
+    if (is_for_receiver(format))
+        format = AF_FORMAT_IEC61937_BE;
+    else if (format != AF_FORMAT_MPEG2 && format != AF_FORMAT_AC3_BE)
+        format = AF_FORMAT_S16_BE;
     freq_id = int(std::ranges::find(lpcm_rates, rate) - lpcm_rates) % 4;
     const int freq = lpcm_rates[freq_id];
     if (freq != rate) mp_msg(MSGT_AUDIOOUT, MSGL_ERR, "[AO MPEGPES] %d Hz not supported, try to resample.\n", rate);

@@ -63,7 +63,7 @@ int init(int rate, int channels, int format, int) {
     if (channels == 3 || channels == 5) channels = 6;  // of so few speakers, devices have none in the middle
     ao_data.samplerate = rate;
     ao_data.channels = channels;
-    ao_data.format = format == AF_FORMAT_IEC61937_LE ? format : AF_FORMAT_S16_LE;
+    ao_data.format = is_for_receiver(format) ? AF_FORMAT_IEC61937_LE : AF_FORMAT_S16_LE;
     ao_data.bps = rate * channels * 2;
     ao_data.outburst = channels * 1024;
     buffer_size = std::max(1, ao_data.bps / 20 / ao_data.outburst) * ao_data.outburst;

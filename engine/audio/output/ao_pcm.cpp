@@ -59,7 +59,8 @@ int init(int rate, int channels, int format, int) {
     // A machine without a sound device mustn't find its folders filling up with sound.
     if (audio_driver_list.empty() || !m_option_set(options, ao_subdevice)) return 0;
     if (ao_outputfilename.empty()) ao_outputfilename = ao_pcm_waveheader ? "audiodump.wav" : "audiodump.pcm";
-    if (ao_pcm_waveheader && !std::ranges::count(wave_formats, format)) format = AF_FORMAT_S16_LE;
+    if (ao_pcm_waveheader && !std::ranges::count(wave_formats, format))
+        format = is_for_receiver(format) ? AF_FORMAT_IEC61937_LE : AF_FORMAT_S16_LE;
     ao_data = {.samplerate = rate, .channels = channels, .format = format, .buffersize = 131072};
     const int frame = channels * sample_bytes();
     if (frame <= 0 || int64_t(rate) * frame > INT32_MAX) return 0;

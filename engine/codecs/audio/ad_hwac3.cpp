@@ -86,7 +86,7 @@ int preinit(sh_audio_t& sh) {
     sh.audio_out_minsize = 16384;
     sh.audio_in_minsize = 8192;
     sh.channels = sh.samplesize = 2;
-    sh.sample_format = is_dts(sh) ? AF_FORMAT_AC3_LE : AF_FORMAT_AC3_BE;
+    sh.sample_format = is_dts(sh) ? AF_FORMAT_IEC61937_LE : AF_FORMAT_IEC61937_BE;
     return 1;
 }
 

@@ -143,14 +143,16 @@ TEST_F(FileOutputs, Ac3KeepsEachChannelInItsPlace) {
 }
 
 TEST_F(FileOutputs, CodedSoundStaysAsItIsForAReceiver) {
-    for (const std::string codec : {"ac3", "dca"}) {  // in the room of two channels, and of eight
+    const std::pair<std::string, std::string> cases[] = {{"ac3", "-afm spdif"},
+                                                         {"ac3", "-afm spdif -speed 2"},
+                                                         {"ac3", "-ac hwac3"},
+                                                         {"dca", "-afm spdif"}};  // in the room of eight channels
+    for (const auto& [codec, options] : cases) {
         by_ffmpeg("-i " + surround + " -ac 2 -strict -2 -f matroska -c:a " + codec);
         std::filesystem::rename("result", "coded.mkv");
         const std::string bursts = by_ffmpeg("-i coded.mkv -c copy -f spdif -dtshd_rate 768000");
-        for (const std::string speed : {"", " -speed 2"}) {
-            ASSERT_EQ(play("-afm spdif -ao pcm" + speed, "coded.mkv"), "");
-            EXPECT_TRUE(contents("audiodump.wav").ends_with(bursts)) << codec << speed;
-        }
+        ASSERT_EQ(play("-ao pcm " + options, "coded.mkv"), "");
+        EXPECT_TRUE(contents("audiodump.wav").ends_with(bursts)) << codec << options;
     }
 }
 
