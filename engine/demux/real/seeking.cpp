@@ -78,7 +78,14 @@ bool is_there(real_demux_state_t& state, const real_track& track, const seek_poi
     return head.be16() <= 1 && head.be16() && head.be16() == track.number && !head.failed();
 }
 
-// Walking there would fetch all that lies before it.
+// Is so much unknown before that time that a few requests to a server cost less than walking there?
+bool is_far(const demuxer_t& demuxer, const real_track& track, double time) {
+    constexpr double WALKED = 1 << 20;  // bytes
+    const auto& known = track.keys.points();
+    const double unknown = time - (known.empty() ? demuxer.start_time : known.back().time);
+    return unknown * double(demuxer.stream->end_pos) > WALKED * demuxer.duration;
+}
+
 seek_point search_key_on_server(const demuxer_t& demuxer, const real_track& track, double time) {
     auto& state = demuxer.priv.get<real_demux_state_t>();
     const auto key_behind = [&](int64_t from, int64_t limit) -> std::optional<seek_point> {
@@ -103,7 +110,8 @@ seek_point real_key_before(const demuxer_t& demuxer, real_track& track, double t
     if (const auto key = track.keys.at_or_before(time); key && !is_there(state, track, *key))
         track.keys = {};  // the index of a file that has been edited since
     if (!track.keys.after(time)) {
-        if (!state.multirate && !is_local_file(demuxer.stream)) return search_key_on_server(demuxer, track, time);
+        if (!state.multirate && !is_local_file(demuxer.stream) && is_far(demuxer, track, time))
+            return search_key_on_server(demuxer, track, time);
         add_index_segment(state, track, time);
     }
     const auto key = track.keys.at_or_before(time);

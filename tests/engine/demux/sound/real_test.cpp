@@ -156,8 +156,17 @@ TEST(RealMedia, AsksAServerOnlyForTheNeighbourhoodOfAPlace) {
         fetched += size;
         return fetch(source, buffer, size);
     });
+    static int ways_back;
+    static decltype(stream_t::seek) jump;
+    jump = std::exchange(stream->seek, [](stream_t& source, int64_t position) {
+        ways_back += position < stream_tell(&source);
+        return jump(source, position);
+    });
     const opened_file file(stream, "real");
     ASSERT_TRUE(file);
+    ways_back = 0;
+    EXPECT_EQ(time_after_seek(file, 1.2f, file->video), 1);
+    EXPECT_LT(ways_back, 6) << "what is near costs less to read than to search";
     for (const float place : {7.2f, 3.6f, 9.9f, 5.4f}) {  // by what was read behind one, no other may be missed
         fetched = 0;
         EXPECT_EQ(time_after_seek(file, place, file->video), std::floor(place * 2) / 2);
