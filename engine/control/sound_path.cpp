@@ -63,6 +63,11 @@ double next_sample_pts(const mp_context_t& player) {
     return decoded_pts(sh) - filtered * player.load.playback_speed / ao_data.bps;
 }
 
+// As outputs want it that keep the sound in step with the pictures.
+int output_pts(const mp_context_t& player, double pts) {
+    return int(std::fmod((pts - player.load.audio_delay) * 90000, 2147483648.0));
+}
+
 void drop_samples(sh_audio_t& sh, int bytes) {
     sh.a_out_buffer_len -= bytes;
     std::copy_n(sh.a_out_buffer.begin() + bytes, sh.a_out_buffer_len, sh.a_out_buffer.begin());
@@ -250,9 +255,8 @@ bool play_sound(mp_context_t& player) {
     current_module = "play_audio";
     while (true) {
         // An output that waits for the pictures isn't ahead of them before it has got anything.
-        ao_data.pts = vo_pts - 90000;
-        if (player.heard.started())
-            ao_data.pts = int(std::fmod((player.heard.written() - player.load.audio_delay) * 90000, 2147483648.0));
+        const bool started = player.heard.started();
+        ao_data.pts = started ? output_pts(player, player.heard.written()) : vo_pts - 90000;
         int space = std::min(out.get_space(), most_at_once);
         if (player.sh_video && !fast_mode)
             space = std::min(space, std::max(ao_data.bps / pieces_a_second, ao_data.outburst));
@@ -284,6 +288,7 @@ bool play_sound(mp_context_t& player) {
         const uint8_t* samples = player.silence ? silence.data() : sh.a_out_buffer.data();
         const int length = int(std::min<int64_t>(player.silence ? player.silence : sh.a_out_buffer_len, space));
         const double pts = next_sample_pts(player) - double(player.silence) * player.load.playback_speed / ao_data.bps;
+        if (!started) ao_data.pts = output_pts(player, pts);
         const bool last = !more || player.silence;
         const int played = out.play(samples, length, last ? AOPLAY_FINAL_CHUNK : 0);
         if (played <= 0) return true;

@@ -169,6 +169,11 @@ TEST_F(FileOutputs, SoundComesAlsoWhereTheClockOfAFilmStandsLate) {
     by_ffmpeg("-i " + film + " -f mpegts -c:a mp2 -output_ts_offset 12000");
     ASSERT_EQ(play("-ao pcm", "result"), "");
     EXPECT_GT(contents("audiodump.wav").size(), 0.4 * 48000 * 4);
+
+    std::filesystem::rename("result", "late.ts");
+    ASSERT_EQ(play("-ao mpegpes:file=sound.pes", "late.ts"), "");
+    const std::string packets = by_ffmpeg("-copyts -f mpeg -i sound.pes -f framecrc");
+    EXPECT_EQ(packets.substr(packets.find("\n0,") + 3).substr(0, 11), "  576066719") << "at 48 kHz, of the first one";
 }
 
 TEST_F(FileOutputs, WhatCannotBeWrittenFailsTheFileAndSaysWhy) {
