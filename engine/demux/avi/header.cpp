@@ -62,6 +62,8 @@ void choose_sound_units(avi_track& track) {
     const bool mp3_frame = block == 576 || block == 1152, aac_frame = block == 1024 || block == 4096;
     const bool frame_as_size =
         stated == block && ((track.audio->format == 0x55 && mp3_frame) || (wf.wFormatTag == 0xFF && aac_frame));
+    // Some writers state the size of a decoded sample for DTS and E-AC-3.
+    const bool is_coded = track.audio->format > 7, is_decoded_size = block == wf.nChannels * wf.wBitsPerSample / 8;
     if (stated == 1 && track.header.dwScale == 1 && mp3_frame) {
         mp_msg(MSGT_DEMUX, MSGL_WARN, "AVI: Working around CBR-MP3 nBlockAlign header bug!\n");
         track.sample_size = 1;
@@ -69,6 +71,8 @@ void choose_sound_units(avi_track& track) {
         track.sample_size = block ? block : stated;
     } else if (wf.wFormatTag == 1 && !block) {
         track.block_size = std::max(wf.wBitsPerSample / 8 * wf.nChannels, 1);
+    } else if (is_coded && is_decoded_size) {
+        track.block_size = track.header.dwScale == 1 && track.header.dwRate == wf.nAvgBytesPerSec;  // bytes, or frames
     } else if (block > 4 || track.header.dwScale == 1) {  // no coded frame is smaller
         track.block_size = block;
     }

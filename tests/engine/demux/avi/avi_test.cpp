@@ -22,8 +22,9 @@ struct composed_avi {
     int sound_size = 100;
     std::string second_type = "auds";
     int sound_tag = 1, byte_rate = 1000;
-    std::string sound_setup;   // with its size
-    bool claims_keys = false;  // for every picture
+    int tick_rate = 1000, tick_bytes = 1;  // of the sound
+    std::string sound_setup;               // with its size
+    bool claims_keys = false;              // for every picture
     std::string picture_tag = "XVID", picture_setup;
     int depth = 24;
 
@@ -43,7 +44,7 @@ struct composed_avi {
             bytes().le32(40).le32(16).le32(16).le16(1).le16(depth).text(picture_tag).fill(20).text(picture_setup);
         const auto wave = bytes().le16(sound_tag).le16(1).le32(1000).le32(byte_rate).le16(1).le16(8).text(sound_setup);
         return list("hdrl", stream_list("vids", 10, 0, bitmap, picture_index)
-                                .add(stream_list(second_type, 1000, 1, wave, sound_index)));
+                                .add(stream_list(second_type, tick_rate, tick_bytes, wave, sound_index)));
     }
     byte_composer file() const {
         const size_t movi = 12 + headers().size() + 8;
@@ -108,6 +109,7 @@ TEST_F(Avi, ReadsAndSeeksWhateverTheIndexAndTheOrder) {
         {{index_kind::none}, false, "avi"},
         {{index_kind::odml}, false, "avi"},
         {{.claims_keys = true}, false, "avi"},
+        {{.sound_tag = 0x2001, .tick_rate = 10, .tick_bytes = 0}, false, "avi"},  // a tick for each frame
         {{index_kind::relative}, true, "avini"},
         {{index_kind::none}, true, "avinini"},
         {{.frame_size = 60'000, .sound_last = true}, false, "avini"},
