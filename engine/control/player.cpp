@@ -95,14 +95,17 @@ int64_t size_so_far(mp_context_t& player) {
     return player.growing_file && fstat(fileno(player.growing_file.get()), &info) == 0 ? int64_t(info.st_size) : 0;
 }
 
+// Bytes per second of what has been read since the film's beginning.
+double rate_so_far(const mp_context_t& player) {
+    return double(stream_tell(player.stream)) / std::max(playing_position(player), 1.0);
+}
+
 // Whoever reads up to the end of a download gets torn frames there. After a seek there is no other way to find out
 // whether its place has come.
 bool has_come(mp_context_t& player, double seconds) {
     if (!player.is_arriving || player.skip_pictures_to != MP_NOPTS_VALUE) return true;
     constexpr double most = 4 << 20;  // a film may begin with large pictures or fonts
-    const int64_t read = stream_tell(player.stream);
-    const double rate = double(read) / std::max(playing_position(player), 1.0);
-    const int64_t needed = read + int64_t(std::min(rate * seconds, most));
+    const int64_t needed = stream_tell(player.stream) + int64_t(std::min(rate_so_far(player) * seconds, most));
     if (player.stream->end_pos >= needed || size_so_far(player) >= needed) return true;
     player.is_arriving = player.load.still_arrives();
     return !player.is_arriving;
@@ -289,11 +292,11 @@ bool is_picture_due(const mp_context_t& player) {
 }
 
 int64_t bytes_for(const mp_context_t& player, double seconds) {
-    const int64_t rate =
-        int64_t(player.sh_video ? player.sh_video->i_bps : 0) + (player.sh_audio ? player.sh_audio->i_bps : 0);
-    if (rate > 0) return int64_t(double(rate) * seconds);
+    auto rate = double(bytes_per_second(player.sh_video, player.sh_audio));
     const double size = double(player.stream->end_pos), length = engine_length;
-    return size > 0 && length >= 1 ? int64_t(size / length * seconds) + 1 : 65536;
+    if (!rate && size > 0 && length >= 1) rate = size / length;
+    if (!rate && !player.demuxer->seekable) rate = rate_so_far(player);
+    return rate > 0 ? int64_t(rate * seconds) + 1 : 65536;
 }
 
 double playing_position(const mp_context_t& player) {

@@ -284,6 +284,7 @@ extern const m_option_t lavfdopts_conf[], demux_rawaudio_opts[], vivoopts_conf[]
 // Seeking, control, clip information.
 int demux_seek(demuxer_t* demuxer, float x, float audio_delay, int flags);  // 0 when it can't
 int demux_control(demuxer_t* demuxer, int command, void* argument);
+int64_t bytes_per_second(const sh_video_t* video, const sh_audio_t* audio);  // 0 when not known
 double demuxer_get_time_length(demuxer_t* demuxer);
 int demuxer_get_percent_pos(demuxer_t* demuxer);
 double demuxer_get_current_time(demuxer_t* demuxer);

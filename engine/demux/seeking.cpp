@@ -70,12 +70,17 @@ int demux_control(demuxer_t* demuxer, int command, void* argument) {
     return DEMUXER_CTRL_OK;
 }
 
+int64_t bytes_per_second(const sh_video_t* video, const sh_audio_t* audio) {
+    if (video && video->i_bps <= 0) return 0;  // the sound is the smaller part
+    return int64_t(video ? video->i_bps : 0) + (audio ? audio->i_bps : 0);
+}
+
 double demuxer_get_time_length(demuxer_t* demuxer) {
     double length;
     if (demux_control(demuxer, DEMUXER_CTRL_GET_TIME_LENGTH, &length) > 0) return length;
     const auto* video = static_cast<sh_video_t*>(demuxer->video->sh);
     const auto* audio = static_cast<sh_audio_t*>(demuxer->audio->sh);
-    int64_t rate = int64_t(video ? video->i_bps : 0) + (audio ? audio->i_bps : 0);
+    int64_t rate = bytes_per_second(video, audio);
     int64_t payload = demuxer->movi_end - demuxer->movi_start;
     return rate > 0 && payload > 0 ? double(payload) / double(rate) : 0;
 }

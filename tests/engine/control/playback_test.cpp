@@ -528,6 +528,19 @@ TEST_F(Playback, AFilmWhoseServerTellsNoLengthEndsWhereItsPicturesDo) {
     EXPECT_TRUE(notice(player_notice::MoviePlayError, load(http.url("channel/film.ts"))));
 }
 
+// Where nobody tells the rate of the pictures, that of the sound is known mostly.
+TEST_F(Playback, WhatASlowServerOwesIsPicturesAndSound) {
+    const local_server http("http", VESMIRA_MEDIA "/mpeg");
+    const double rate = double(std::filesystem::file_size(VESMIRA_MEDIA "/mpeg/h264.ts")) / 6;
+    for (const char* way : {"", "plain/"}) {
+        std::atomic<int64_t> owed = 0;
+        file_listener = [&](const mp_context_t& player) { owed = bytes_for(player, 1); };
+        EXPECT_TRUE(notice(player_notice::MoviePlayedDone, load(http.url(way + std::string("h264.ts")))));
+        file_listener = nullptr;
+        EXPECT_NEAR(double(owed), rate, rate / 5) << way;
+    }
+}
+
 // Whether somebody has sought what isn't there yet, or the film was quicker than its download.
 TEST_F(Playback, TheRestOfADownloadIsAwaited) {
     const auto wait_for_rest = [](const std::string& name, const char* seek) {
