@@ -40,19 +40,16 @@ struct ffmpeg_audio {
     int first_rate = 0;  // what the decoder said at its first frame
 };
 
-// The container's word on the sample rate counts, unless the stream changes its rate on the way or the container told
-// the lower rate of AAC with SBR.
+// The container's word on the sample rate counts, unless the stream changes its rate on the way. Of AAC and DTS it may
+// tell the rate with an extension that isn't there, or the one without.
 int output_rate(const sh_audio_t& sh, ffmpeg_audio& s) {
     const int decoded = s.frame->sample_rate, container = sh.wf ? int(sh.wf->nSamplesPerSec) : 0;
     if (!s.first_rate) s.first_rate = decoded;
-    if (!container || decoded == container || decoded != s.first_rate) return decoded;
-    if (s.context->codec_id == AV_CODEC_ID_AAC && decoded == 2 * container) {
-        if (sh.samplerate != decoded) {
-            mp_msg(MSGT_DECAUDIO, MSGL_WARN, "Ignoring broken container sample rate for AAC with SBR\n");
-        }
-        return decoded;
-    }
-    return container;
+    const AVCodecID codec = s.context->codec_id;
+    if (codec == AV_CODEC_ID_AAC && decoded == 2 * container && sh.samplerate != decoded)
+        mp_msg(MSGT_DECAUDIO, MSGL_WARN, "Ignoring broken container sample rate for AAC with SBR\n");
+    const bool has_extensions = codec == AV_CODEC_ID_AAC || codec == AV_CODEC_ID_DTS;
+    return !container || has_extensions || decoded != s.first_rate ? decoded : container;
 }
 
 bool convert_frame(const sh_audio_t& sh, ffmpeg_audio& s) {

@@ -120,6 +120,20 @@ TEST_F(AudioDecoding, OpusComesAtItsOwnRateWhateverWasRecorded) {
     EXPECT_EQ(got.heard.size(), reference(file).size());
 }
 
+// With an extension such sound has twice the rate, and the headers may take it for there, or for missing.
+TEST_F(AudioDecoding, AacAndDtsHaveTheRateThatTheirFramesTell) {
+    const std::string file = folder + "film.mkv";
+    for (const auto& [codec, rate, told] : {std::tuple("aac", 24000, '\xE7'), {"dca -strict -2", 48000, '\xD7'}}) {
+        ffmpeg("-f lavfi -i sine=500:d=1:sample_rate=" + std::to_string(rate) + " -ac 2 -c:a " + codec + " " + file);
+        std::fstream bytes(file, std::ios::in | std::ios::out | std::ios::binary);
+        const std::string whole{std::istreambuf_iterator<char>(bytes), {}};
+        bytes.seekp(std::streamoff(whole.find("\xB5\x88\x40") + 3)).put(told).flush();
+        const sound got = decode(file);
+        EXPECT_EQ(got.rate, rate) << codec;
+        EXPECT_NEAR(double(got.heard.size()) / 2 / rate, 1, 0.1) << codec;
+    }
+}
+
 TEST_F(AudioDecoding, SimpleCodecsNeedNoFfmpeg) {
     const std::pair<const char*, const char*> cases[] = {{"pcm_alaw", "alaw"},
                                                          {"pcm_mulaw", "ulaw"},
