@@ -37,6 +37,7 @@ struct network_priv {
     bool has_flowed = false;      // anything, on this connection
     bool hangs_up_first = false;  // where a visitor gets one connection at a time
     bool wants_all = false;       // of servers that don't cope with ranges
+    int64_t begin = 0;            // of this connection
     std::optional<engine_time::time_point> reading_since;
     ~network_priv() { avio_closep(&io); }
     bool is_http() const { return address.scheme.starts_with("http"); }
@@ -52,10 +53,12 @@ bool is_stuck(const network_priv& priv) {
 }
 
 // Where FFmpeg doesn't get beyond a redirection, or to the login page of a public network, it takes the size of that
-// answer for the file's, and from then on finds the end everywhere.
+// answer for the file's, and from then on finds the end everywhere. Other servers tell the size of the part that they
+// send, and are right about the rest.
 bool has_lost_its_way(const stream_t& stream) {
     const auto& priv = stream.priv.get<network_priv>();
-    return priv.io && stream.end_pos > 0 && avio_size(priv.io) < stream.end_pos;
+    const int64_t size = priv.io ? avio_size(priv.io) : 0;
+    return priv.io && stream.end_pos > 0 && size < stream.end_pos && size != stream.end_pos - priv.begin;
 }
 
 int interrupted(void* opaque) {
@@ -75,11 +78,14 @@ int connect(stream_t& stream, int64_t offset = 0) {
     auto& priv = stream.priv.get<network_priv>();
     avio_closep(&priv.io);
     priv.has_flowed = false;
+    priv.begin = offset;
     const AVIOInterruptCB interrupt = {interrupted, &stream};
     return open_web_address(priv.url, stream, interrupt, [&](const std::string& url, AVDictionary** options) {
         av_dict_set(options, "protocol_whitelist", remote_protocols, 0);
         if (!stream.fill_buffer && !priv.url.starts_with("udp")) allow_for_waking_up(options);
         if (offset) av_dict_set_int(options, "offset", offset, 0);
+        // Up to there it reads whatever size the server tells.
+        if (offset && offset < stream.end_pos) av_dict_set_int(options, "end_offset", stream.end_pos, 0);
         if (priv.wants_all) av_dict_set(options, "seekable", "0", 0);
         av_dict_set(options, "reconnect_delay_max", "1", 0);  // the cache goes on trying, and notices sooner
         return avio_open2(&priv.io, url.c_str(), AVIO_FLAG_READ, &interrupt, options);
@@ -176,6 +182,7 @@ bool network_seek(stream_t& stream, int64_t position) {
         if (priv.has_flowed && priv.can_begin_anywhere()) priv.reading_since = engine_now();
         result = avio_seek(priv.io, position, SEEK_SET);
         priv.reading_since.reset();
+        if (result >= 0 && has_lost_its_way(stream)) result = -1;
     }
     // An interrupted connection may be beyond repair. And FFmpeg keeps it until a new one is answered, for which some
     // servers have the visitor wait.

@@ -9,6 +9,7 @@ HTTP paths say how the server behaves: /plain/FILE (no ranges), /stall/FILE (hal
 /unsized/FILE (neither length nor ranges), /channel/FILE (the same, and it has gone on whenever somebody comes),
 /misled/FILE (another range than the one asked for),
 /starred/FILE (with ranges, but the whole length isn't told), /unranged/FILE (refuses them),
+/part/FILE (tells the length of a range for that of the whole),
 /promised/FILE (says that it has them, and sends everything),
 /alone/FILE (refuses everybody until the visitor before has hung up), /hasty/FILE (refuses the first visitor),
 /once/FILE (at most 300,000 bytes, and nothing for those who come again),
@@ -99,7 +100,7 @@ class Handler(http.server.BaseHTTPRequestHandler):
         if way == "auth" and self.headers.get("Authorization") != "Basic " + base64.b64encode(b"anna:geheim").decode():
             return self.send(401, b"Who?", **{"WWW-Authenticate": 'Basic realm="test"'})
         if way not in ("plain", "stall", "half", "drop", "auth", "unsized", "channel", "named", "script", "tape",
-                       "member", "alone", "starred", "unranged", "promised", "hasty", "new", "misled", "once",
+                       "member", "alone", "starred", "part", "unranged", "promised", "hasty", "new", "misled", "once",
                        "plenty", "guarded", "packed"):
             way, name = "", self.path[1:]
         try:
@@ -119,7 +120,7 @@ class Handler(http.server.BaseHTTPRequestHandler):
             start = 0 if way == "misled" else int(asked[1])
             if start >= size:
                 return self.send(416, b"")
-            whole = "*" if way == "starred" else size
+            whole = {"starred": "*", "part": size - start}.get(way, size)
             status, headers["Content-Range"] = 206, f"bytes {start}-{size - 1}/{whole}"
         if way not in ("plain", "unsized", "channel"):
             headers["Accept-Ranges"] = "bytes"

@@ -49,7 +49,7 @@ class Network : public testing::Test {
 };
 
 TEST_F(Network, DeliversFilesWhateverTheServerDoes) {
-    for (const char* way : {"", "drop/", "redirect/", "moving/", "promised/", "hasty/"}) {
+    for (const char* way : {"", "drop/", "redirect/", "moving/", "promised/", "hasty/", "part/"}) {
         const stream_ptr stream(open_stream(address(way)));
         ASSERT_TRUE(stream) << way;
         EXPECT_EQ(stream->end_pos, int64_t(sample().size()));
