@@ -83,9 +83,13 @@ bool avformat_input::leave_ended_subtitles() {
         if (stream->discard < AVDISCARD_ALL && (!ended || reached_[stream->index] < reached_[ended->index]))
             ended = stream;
     if (!ended || ended->codecpar->codec_type != AVMEDIA_TYPE_SUBTITLE) return false;
-    ended->discard = AVDISCARD_ALL;
-    ended_subtitles_.push_back(ended->index);
+    leave_out(*ended);
     return true;
+}
+
+void avformat_input::leave_out(AVStream& subtitles) {
+    subtitles.discard = AVDISCARD_ALL;
+    left_out_.push_back(subtitles.index);
 }
 
 void avformat_input::read_ahead(double seconds) {
@@ -166,5 +170,22 @@ void avformat_input::forget() {
     bytes_ = 0;
     ended_ = false;
     reached_.clear();
-    for (const int index : std::exchange(ended_subtitles_, {})) context_.streams[index]->discard = AVDISCARD_DEFAULT;
+    for (const int index : std::exchange(left_out_, {})) context_.streams[index]->discard = AVDISCARD_DEFAULT;
+}
+
+// FFmpeg's DASH reader fails when one of the subtitles says nothing up to there. Those that are left out it closes with
+// its next packet, and opens anew behind the seek.
+bool avformat_input::seek(int64_t time, int flags) {
+    forget();
+    if (av_seek_frame(&context_, -1, time, flags) >= 0) return true;
+    if (strcmp(context_.iformat->name, "dash") != 0) return false;
+    for (AVStream* stream : std::span(context_.streams, context_.nb_streams))
+        if (stream->discard < AVDISCARD_ALL && stream->codecpar->codec_type == AVMEDIA_TYPE_SUBTITLE)
+            leave_out(*stream);
+    if (left_out_.empty()) return false;
+    const av_owned<AVPacket> packet(av_packet_alloc());
+    if (packet) read_from_server(*packet);
+    const bool found = av_seek_frame(&context_, -1, time, flags) >= 0;
+    forget();
+    return found;
 }

@@ -18,6 +18,7 @@
 #include "engine/stream/stream.h"
 
 struct AVFormatContext;
+struct AVStream;
 
 class avformat_input {
   public:
@@ -31,10 +32,11 @@ class avformat_input {
     void read_ahead(double seconds);  // from the next read() on
     bool reads_ahead() const { return wanted_ > 0; }
 
-    bool read(AVPacket& packet);    // false at the end, with stream.error set when that came too early
-    bool is_ready(double seconds);  // can that much be read without waiting for the server?
-    void hold();                    // waits until the packet that is under way has come
-    void forget();                  // holds, and drops what was read ahead: for a seek
+    bool read(AVPacket& packet);         // false at the end, with stream.error set when that came too early
+    bool is_ready(double seconds);       // can that much be read without waiting for the server?
+    void hold();                         // waits until the packet that is under way has come
+    void forget();                       // holds, and drops what was read ahead: for a seek
+    bool seek(int64_t time, int flags);  // forgets; in microseconds, with FFmpeg's flags
 
   private:
     using clock = engine_time;
@@ -47,6 +49,7 @@ class avformat_input {
     bool is_overdue() const;
     bool read_from_server(AVPacket& packet);
     bool leave_ended_subtitles();
+    void leave_out(AVStream& subtitles);
     bool take(AVPacket& packet);
     void run();
     void add(av_owned<AVPacket> packet);
@@ -61,8 +64,8 @@ class avformat_input {
     std::optional<clock::time_point> read_began_;
     clock::time_point silent_since_, last_long_wait_;
     std::atomic<bool> lost_ = false, leaving_ = false, over_ = false;
-    std::map<int, int64_t> reached_;    // by each stream since the last seek
-    std::vector<int> ended_subtitles_;  // likewise
+    std::map<int, int64_t> reached_;  // by each stream since the last seek
+    std::vector<int> left_out_;       // subtitles, likewise
 
     std::mutex mutex_;
     std::condition_variable changed_;

@@ -82,8 +82,10 @@ bool seek_to(const lavf_priv& priv, int64_t time, int direction) {
     if (const auto place = find_flash_key_frame(priv, time))
         return av_seek_frame(priv.avfc, -1, *place, AVSEEK_FLAG_BYTE) >= 0;
     direction |= flags_for(priv, av_find_default_stream_index(priv.avfc));
-    return av_seek_frame(priv.avfc, -1, time, direction) >= 0 ||
-           av_seek_frame(priv.avfc, -1, time, direction ^ AVSEEK_FLAG_BACKWARD) >= 0;
+    const auto seek = [&](int flags) {
+        return priv.input ? priv.input->seek(time, flags) : av_seek_frame(priv.avfc, -1, time, flags) >= 0;
+    };
+    return seek(direction) || seek(direction ^ AVSEEK_FLAG_BACKWARD);
 }
 
 // Decoding begins before the first picture is shown, so "not before the start" would miss it; and where FFmpeg has to

@@ -304,27 +304,33 @@ TEST(Lavf, PiecesOfLiveDashFollowEachOther) {
     }
 }
 
-// FFmpeg ends with the first of its tracks, and refuses films with TTML files.
+// FFmpeg ends with the first of its tracks, seeks nowhere before the first line of one, and refuses films with TTML
+// files.
 TEST(Lavf, DashFilmsGoOnBehindTheirSubtitles) {
-    const std::string folder = testing::TempDir() + "/spoken", cue = "\n00:01.000 --> 00:02.000\nGood evening\n";
+    const std::string folder = testing::TempDir() + "/spoken", cue = "\n00:03.000 --> 00:04.000\nGood evening\n";
     std::filesystem::create_directories(folder);
     const auto text = [](const std::string& type, const std::string& name) {
         return "<AdaptationSet contentType=\"text\"><Representation id=\"" + name + "\" bandwidth=\"9\" mimeType=\"" +
                type + "\"><BaseURL>" + name + "</BaseURL></Representation></AdaptationSet>";
     };
     std::ofstream(folder + "/signs.vtt") << "WEBVTT\n" << cue;
-    std::ofstream(folder + "/words.vtt") << "WEBVTT\n" << cue << "\n00:04.000 --> 00:05.000\nGood night\n";
+    std::ofstream(folder + "/words.vtt") << "WEBVTT\n\n00:01.000 --> 00:02.000\nGood morning\n" << cue;
     std::ofstream(folder + "/words.ttml") << "<?xml version=\"1.0\"?>\n<tt><body><p>Good evening</p></body></tt>";
-    const std::string make = "cd " + folder +
-                             " && ffmpeg -nostdin -v error -y -i words.vtt -c:s mov_text words.mp4"
-                             " && ffmpeg -nostdin -v error -y -f lavfi -i testsrc=s=64x36:d=5 -c:v libx264 -f dash "
-                             "film.mpd && sed -i 's|</Period>|" +
-                             text("text/vtt", "signs.vtt") + text("application/ttml+xml", "words.ttml") +
-                             text("text/vtt", "words.vtt") + text("application/mp4", "words.mp4") + "&|' film.mpd";
+    const std::string make =
+        "cd " + folder +
+        " && ffmpeg -nostdin -v error -y -i words.vtt -c:s mov_text words.mp4"
+        " && ffmpeg -nostdin -v error -y -f lavfi -i testsrc=s=64x36:d=5 -c:v libx264 -g 25 -seg_duration 1"
+        " -f dash film.mpd && sed -i 's|</Period>|" +
+        text("text/vtt", "signs.vtt") + text("application/ttml+xml", "words.ttml") + text("text/vtt", "words.vtt") +
+        text("application/mp4", "words.mp4") + "&|' film.mpd";
     ASSERT_EQ(std::system(make.c_str()), 0);
     const local_server http("http", folder);
     opened_file file(http.url("film.mpd"));
     ASSERT_TRUE(file);
+    for (const int place : {2, 0}) {
+        ASSERT_TRUE(demux_seek(file, float(place), 0, SEEK_ABSOLUTE | SEEK_BACKWARD));
+        EXPECT_NEAR(ds_get_next_pts(file->video), place, 0.001);
+    }
     for (const auto& [track, packs] : {std::pair(2, 2), {3, 4}}) {  // MP4 has the pauses, too
         file->sub->id = track;
         EXPECT_EQ(read_all(file->video).size(), 125u) << track;
