@@ -88,11 +88,18 @@ void watch_growth(mp_context_t& player) {
         player.growing_file = {file, std::fclose};
 }
 
-// 0 when the disk doesn't tell.
-int64_t size_so_far(mp_context_t& player) {
+// Zeros when the disk doesn't tell.
+struct stat file_so_far(mp_context_t& player) {
     watch_growth(player);  // nobody may have known of the download when the film began
-    struct stat info;
-    return player.growing_file && fstat(fileno(player.growing_file.get()), &info) == 0 ? int64_t(info.st_size) : 0;
+    struct stat info {};
+    if (player.growing_file) fstat(fileno(player.growing_file.get()), &info);
+    return info;
+}
+
+// By somebody else: whoever copies or records a film here writes every few seconds.
+bool is_being_written(mp_context_t& player) {
+    constexpr time_t longest_pause = 10;
+    return std::abs(time(nullptr) - file_so_far(player).st_mtime) < longest_pause;
 }
 
 // Bytes per second of what has been read since the film's beginning.
@@ -106,7 +113,7 @@ bool has_come(mp_context_t& player, double seconds) {
     if (!player.is_arriving || player.skip_pictures_to != MP_NOPTS_VALUE) return true;
     constexpr double most = 4 << 20;  // a film may begin with large pictures or fonts
     const int64_t needed = stream_tell(player.stream) + int64_t(std::min(rate_so_far(player) * seconds, most));
-    if (player.stream->end_pos >= needed || size_so_far(player) >= needed) return true;
+    if (player.stream->end_pos >= needed || file_so_far(player).st_size >= needed) return true;
     player.is_arriving = player.load.still_arrives();
     return !player.is_arriving;
 }
@@ -147,20 +154,23 @@ bool play_read_picture(mp_context_t& player) {
     return player.sh_video->ds->packs > 1 && play_picture(player);
 }
 
-// Where a download ends so far, the film isn't over. It stands there, or at the place that somebody has sought, until
+// Where a film ends that still arrives, it isn't over. It stands there, or at the place that somebody has sought, until
 // that is likely to have come. False when nothing is missing.
 bool misses_rest(mp_context_t& player) {
     constexpr double rest = 1, supply = 1.5;  // seconds
-    const bool arrives = player.load.still_arrives();
-    player.is_arriving |= arrives;
-    if (!player.is_arriving || fast_mode || !player.demuxer->seekable) return false;
+    if (fast_mode || !player.demuxer->seekable) return false;
     const double place = playing_position(player);
-    if (!arrives && place > engine_length - rest) return false;
-    const int64_t size = size_so_far(player);
+    const bool arrives = player.load.still_arrives(), is_short = place <= engine_length - rest;
+    player.is_arriving |= arrives;
+    if (!arrives && !is_short) return false;
+    const bool by_others = !player.is_arriving;
+    if (by_others && !is_being_written(player)) return false;
+    const int64_t size = file_so_far(player).st_size;
     if (!size) return false;
     const double reached = player.sh_video ? player.pictures_end - player.start_pts : place;
     const double growth = (place + supply) / std::clamp(reached, rest, std::max(place, rest));
-    player.awaited = {place, int64_t(double(size) * std::min(growth, 2.0))};  // in time if that was a bad guess
+    const auto wanted = int64_t(double(size) * std::min(growth, 2.0));  // in time if that was a bad guess
+    player.awaited = {place, wanted, by_others};
     player.is_starved = true;
     player.screen.run(false);
     mp_msg(MSGT_CPLAYER, MSGL_V, "\nThe rest is still to come: waiting at %.2f s.\n", place);
@@ -171,7 +181,8 @@ bool misses_rest(mp_context_t& player) {
 bool awaits_rest(mp_context_t& player) {
     if (!player.awaited || player.paused) return false;
     player.is_arriving = player.load.still_arrives();
-    if (player.is_arriving && size_so_far(player) < player.awaited->size) return true;
+    const bool arrives = player.awaited->by_others ? is_being_written(player) : player.is_arriving;
+    if (arrives && file_so_far(player).st_size < player.awaited->size) return true;
     const double place = std::exchange(player.awaited, {})->place;
     seek_player(player, place, SEEK_TO_SECONDS);
     player.reported_position = place;  // it hasn't moved yet

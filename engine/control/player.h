@@ -60,10 +60,11 @@ struct file_state_t {
     // Its growth is watched by a handle, since it may get another name. Only for such files.
     std::shared_ptr<FILE> growing_file;
     struct missing_part {
-        double place;  // where the film stands until it is there
-        int64_t size;  // that the file probably has by then
+        double place;            // where the film stands until it is there
+        int64_t size;            // that the file probably has by then
+        bool by_others = false;  // who write it, not by our download
     };
-    std::optional<missing_part> awaited;  // of a download
+    std::optional<missing_part> awaited;
     bool may_end = false;  // without giving more: some of it has been played, or somebody sought past its end
     double start_pts = 0;  // time stamp that counts as position 0
 

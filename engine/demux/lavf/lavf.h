@@ -79,7 +79,7 @@ struct lavf_priv {
     bool has_delivered = false;             // a picture or sound of the selected tracks
     std::shared_ptr<packet_pool> pool = std::make_shared<packet_pool>();  // outlives the packets that came from it
     track_list audio, video, subs;
-    int64_t seek_end = 0;                   // of what a seek may read; 0: everything
+    int64_t search_end = 0;                 // of what may be read while a place is looked for; 0: everything
     int64_t start_time = 0;                 // of the first packet, in microseconds
     int64_t last_pts = 0;                   // of the packet read last
     int64_t last_picture = AV_NOPTS_VALUE;  // likewise; none after a seek

@@ -138,9 +138,11 @@ void find_length(demuxer_t& demuxer, lavf_priv& priv) {
     const bool is_aac = !strcmp(priv.avif->name, "aac");  // whose frames are counted without being read
     if (is_remote(stream->url) && !is_aac) return;
     const int64_t position = stream_tell(stream);
+    priv.search_end = stream->end_pos;  // or it would follow a recording that goes on
     const int64_t end = is_aac              ? end_of_aac(stream, priv)
                         : is_matroska(priv) ? end_of_last_cluster(stream, *priv.avfc)
                                             : end_of_last_packet(demuxer, priv);
+    priv.search_end = 0;
     stream_reset(stream);
     stream_seek(stream, position);
     if (end > priv.start_time) priv.avfc->duration = av_sat_sub64(end, priv.start_time);

@@ -55,7 +55,7 @@ constexpr const char* photo_format = "image2pipe";
 int mp_read(void* opaque, uint8_t* buffer, int size) {
     const auto& demuxer = *static_cast<demuxer_t*>(opaque);
     stream_t* stream = demuxer.stream;
-    if (const int64_t end = priv_of(demuxer).seek_end; end && stream_tell(stream) >= end) return AVERROR_EOF;
+    if (const int64_t end = priv_of(demuxer).search_end; end && stream_tell(stream) >= end) return AVERROR_EOF;
     // A live source may take seconds to fill the buffer that FFmpeg offers.
     int read = stream->cache ? stream_read_some(stream, buffer, size) : stream_read(stream, buffer, size);
     mp_msg(MSGT_HEADER, MSGL_DBG2, "%d=mp_read(%p, %p, %d), pos: %lld, eof:%d\n", read, static_cast<void*>(stream),

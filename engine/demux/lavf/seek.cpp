@@ -1,8 +1,8 @@
 // Seeking: lands where a decoder can begin.
 #include <algorithm>
 
-#include "engine/base/load_record.h"
 #include "engine/base/mp_msg.h"
+#include "engine/demux/byte_window.h"
 #include "engine/demux/lavf/lavf.h"
 
 namespace lavf {
@@ -27,19 +27,20 @@ constexpr int64_t LONGEST_PAUSE = 5 * AV_TIME_BASE;
 // Packets that may gather in a queue on the way from a key frame to the wanted time.
 constexpr int MOST_GATHERED = 2000;
 
-// While a seek looks for a place in a download, it would follow the file as it grows, and hear nobody meanwhile.
+// While a seek looks for a place in a file that somebody still writes, it would follow it as it grows, and hear nobody
+// meanwhile.
 struct seek_limit {
     lavf_priv& priv;
     seek_limit(const demuxer_t& demuxer, lavf_priv& priv) : priv(priv) {
-        if (!demuxer.load->still_arrives()) return;
+        if (!is_local_file(demuxer.stream)) return;
         stream_t* stream = demuxer.stream;
         const int64_t position = stream_tell(stream);
         stream_seek(stream, stream->end_pos + 1);  // looks at the size again
         stream_reset(stream);
         stream_seek(stream, position);
-        priv.seek_end = stream->end_pos;
+        priv.search_end = stream->end_pos;
     }
-    ~seek_limit() { priv.seek_end = 0; }
+    ~seek_limit() { priv.search_end = 0; }
 };
 
 void forget_packet(lavf_priv& priv) {

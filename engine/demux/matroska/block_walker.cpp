@@ -119,11 +119,13 @@ std::optional<int64_t> last_block_time(stream_t* stream) {
     constexpr int64_t FIRST_LOOK = 32 << 10, MOST_READ = 32 << 20;  // opening mustn't take long
     std::optional<int64_t> latest;
     block_walker walker(stream);
-    int64_t limit = stream->end_pos;
+    const int64_t end = stream->end_pos;  // a recording goes on meanwhile
+    int64_t limit = end;
     for (int64_t look = FIRST_LOOK; !latest && look <= MOST_READ && limit > stream->start_pos; look *= 2) {
-        const int64_t from = std::max(stream->end_pos - look, stream->start_pos);
-        if (walker.find_cluster(from, limit))
-            while (const auto block = walker.next()) latest = std::max(latest.value_or(0), block->time);
+        const int64_t from = std::max(end - look, stream->start_pos);
+        auto block = walker.find_cluster(from, limit) ? walker.next() : std::nullopt;
+        for (; block; block = stream_tell(stream) < end ? walker.next() : std::nullopt)
+            latest = std::max(latest.value_or(0), block->time);
         limit = from;
     }
     return latest;

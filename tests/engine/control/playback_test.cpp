@@ -578,6 +578,21 @@ TEST_F(Playback, TheRestOfADownloadIsAwaited) {
     for (const char* name : {"film.mkv", "film.ts"}) wait_for_rest(name, nullptr);
 }
 
+TEST_F(Playback, TheRestOfWhatOthersWriteIsAwaitedToo) {
+    const std::string whole = VESMIRA_MEDIA "/long.mkv", path = testing::TempDir() + "/copied.mkv";
+    const auto half = std::filesystem::file_size(whole) / 2;
+    std::filesystem::copy_file(whole, path, std::filesystem::copy_options::overwrite_existing);
+    std::filesystem::resize_file(path, half);
+    const unsigned serial = load(path);
+    ASSERT_TRUE(notice(player_notice::MovieLoadedDone, serial));
+    send("seek 150 2");
+    EXPECT_FALSE(notice(player_notice::MoviePlayedDone, serial, 1));
+    std::ifstream rest(whole, std::ios::binary);
+    rest.seekg(std::streamoff(half));
+    std::ofstream(path, std::ios::binary | std::ios::app) << rest.rdbuf();
+    EXPECT_TRUE(wait_for(patience, [](auto&) { return engine_position > 151; }));
+}
+
 // Phones write it behind the pictures.
 TEST_F(Playback, AFilmWhoseIndexIsStillToComeIsNotCalledDamaged) {
     const std::string whole = VESMIRA_MEDIA "/containers/film.mp4", path = testing::TempDir() + "/phone.mp4";

@@ -2,6 +2,7 @@
 #include <filesystem>
 #include <fstream>
 #include <set>
+#include <thread>
 
 #include "tests/support/reader_checks.h"
 
@@ -56,6 +57,34 @@ TEST(Containers, DownloadsAreFollowedAsTheyGrow) {
         for (const opened_file* file : {&film, &whole}) demux_seek(*file, 2.5f, 0, SEEK_ABSOLUTE | SEEK_BACKWARD);
         EXPECT_EQ(ds_get_next_pts(film->video), ds_get_next_pts(whole->video));
         EXPECT_EQ(film->measured_size, name == "film.mkv" ? 0 : size) << "whose headers tell the length";
+        std::filesystem::remove(path);
+    }
+}
+
+// Whoever reads on as they grow comes to no end before they do.
+TEST(Containers, RecordingsOpenAndSeekWhileTheyGoOn) {
+    for (const auto& [name, reader] : {std::pair("recorded.webm", ""), {"recorded.flac", "lavf"}, {"film.mkv", ""}}) {
+        SCOPED_TRACE(name);
+        const std::string path = testing::TempDir() + "/going_on_" + name;
+        const byte_composer bytes = file_bytes(VESMIRA_MEDIA "/" + std::string(name));
+        const auto* const data = reinterpret_cast<const char*>(bytes.data());
+        const auto half = std::streamsize(bytes.size()) / 2, piece = half / 200;
+        std::ofstream recording(path, std::ios::binary);
+        recording.write(data, half).flush();
+        std::atomic<int> pieces = 0;
+        const std::jthread writer([&](const std::stop_token& stop) {
+            for (; !stop.stop_requested() && pieces < 200; pieces++) {
+                recording.write(data + half + pieces * piece, piece).flush();
+                std::this_thread::sleep_for(std::chrono::milliseconds(100));
+            }
+        });
+        stream_t* const stream = open_stream(path);
+        ASSERT_TRUE(stream && stream_enable_cache(stream, 2 << 20, 0, 0));
+        std::this_thread::sleep_for(std::chrono::milliseconds(600));  // for a while nobody doubts the end
+        const opened_file film(stream, reader);
+        ASSERT_TRUE(film);
+        demux_seek(film, float(demuxer_get_time_length(film)) * 0.99f, 0, SEEK_ABSOLUTE | SEEK_BACKWARD);
+        EXPECT_LT(pieces, 200);
         std::filesystem::remove(path);
     }
 }
