@@ -164,7 +164,8 @@ bool misses_rest(mp_context_t& player) {
     player.is_arriving |= arrives;
     if (!arrives && !is_short) return false;
     const bool by_others = !player.is_arriving;
-    if (by_others && !is_being_written(player)) return false;
+    // A disk that has failed may keep whoever asks it for anything waiting.
+    if (by_others && (!player.stream->error.empty() || !is_being_written(player))) return false;
     const int64_t size = file_so_far(player).st_size;
     if (!size) return false;
     const double reached = player.sh_video ? player.pictures_end - player.start_pts : place;

@@ -593,6 +593,22 @@ TEST_F(Playback, TheRestOfWhatOthersWriteIsAwaitedToo) {
     EXPECT_TRUE(wait_for(patience, [](auto&) { return engine_position > 151; }));
 }
 
+TEST_F(Playback, NothingIsAwaitedFromADiskThatFails) {
+    const std::string path = testing::TempDir() + "/on_a_stick.mkv";
+    std::filesystem::copy_file(VESMIRA_MEDIA "/long.mkv", path, std::filesystem::copy_options::overwrite_existing);
+    std::filesystem::resize_file(path, std::filesystem::file_size(path) / 2);
+    const unsigned serial = load(path);
+    ASSERT_TRUE(notice(player_notice::MovieLoadedDone, serial));
+    const int unreadable = open(path.c_str(), O_WRONLY | O_CLOEXEC);
+    for (int fd = 3; fd < unreadable; fd++) {
+        std::error_code none;
+        if (std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(fd), none) == path) dup2(unreadable, fd);
+    }
+    close(unreadable);
+    send("seek 150 2");
+    EXPECT_TRUE(notice(player_notice::MoviePlayError, serial, 5));
+}
+
 // Phones write it behind the pictures.
 TEST_F(Playback, AFilmWhoseIndexIsStillToComeIsNotCalledDamaged) {
     const std::string whole = VESMIRA_MEDIA "/containers/film.mp4", path = testing::TempDir() + "/phone.mp4";
