@@ -9,8 +9,8 @@ sample(convert/slides.mkv -f lavfi -i testsrc2=s=160x90:r=0.05:d=80 -f lavfi -i 
 # Their fields travel apart, as far as their times tell: the first frame's two, then those of the fourth, second and third.
 # What is told as their rate is that of frames, or of fields.
 foreach(rate 25 50)
-    sample(convert/fields_${rate}.mkv -f lavfi -i testsrc2=s=160x90:r=50:d=4 -f lavfi -i sine=d=4 -vf setfield=tff
-        -pix_fmt yuv420p -c:v libx264 -preset veryfast -bf 1 -c:a aac -r ${rate}
+    sample(convert/fields_${rate}.mkv -f lavfi -i testsrc2=s=160x90:r=50:d=4 -itsoffset 1 -f lavfi -i sine=d=3
+        -vf setfield=tff -pix_fmt yuv420p -c:v libx264 -preset veryfast -bf 1 -c:a aac -r ${rate} -enc_time_base:v 1:1000
         -bsf:v "setts=pts=20*(N+6*eq(mod(floor(N/2)\\,3)\\,1)):dts=20*N-40")
 endforeach()
 sample(convert/subtitled.mkv -i ${media_folder}/convert/film.mkv -i ${media_folder}/texts/english.srt -c copy)

@@ -167,10 +167,10 @@ TEST(video, puts_pictures_on_their_feet) {
 }
 
 TEST(video, has_its_palette_also_behind_the_first_picture) {
-    film film("mov/old.mov");
+    film film("mov/palette.mov");
     ASSERT_TRUE(film);
     film.seek(2);
-    const auto expected = reference_pictures("mov/old.mov", *film.all().at(0), full_colours);
+    const auto expected = reference_pictures("mov/palette.mov", *film.all().at(0), full_colours);
     EXPECT_GT(psnr(raw_planes(*film.shown.back()), expected.back()), 50);
 }
 
