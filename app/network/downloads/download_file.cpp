@@ -62,7 +62,8 @@ bool DownloadFile::beginsWith(QByteArrayView bytes) const {
 
 bool DownloadFile::begin(qint64 from, qint64 total, const QString& name) {
     if (from > size_ || (total >= 0 && from > total)) return failAsChanged();
-    if (isThere() && total - size_ > Disks::roomAt(LibraryFiles::libraryFolder() + key_)) return fail(ENOSPC);
+    const QString folder = (LibraryFiles::libraryFolder() + key_).section(u'/', 0, -2);
+    if (isThere() && !room_.keep(folder, total - size_)) return fail(ENOSPC);
     if (from < size_ && ftruncate(file_.handle(), from) != 0) return fail(errno);
     if (const QString asked = key_.section(u'/', -1); !isThere() && !name.isEmpty())
         key_ = key_.chopped(asked.size()) + LibraryPaths::safeName(withEnding(name, asked));
@@ -80,7 +81,7 @@ bool DownloadFile::goOn(qint64 formerTotal, qint64 total) {
 // Under its name, or under a free one.
 bool DownloadFile::make() {
     const QString folder = usableFolder(key_.section(u'/', 0, -2));
-    if (*total_ > Disks::roomAt(folder)) return fail(ENOSPC);
+    if (!room_.keep(folder, *total_)) return fail(ENOSPC);
     const QString name = DiskNames::nameIn(folder, key_.section(u'/', -1));
     for (int number = 0;; number++) {
         const QString candidate = number == 0 ? name : numbered(name, number);
@@ -113,6 +114,7 @@ bool DownloadFile::write(const char* bytes, qint64 count) {
         size_ += written;
     }
     const int error = errno;
+    room_.needOnly(*total_ - size_);
     if (count > 0 && (error == ENOSPC || error == EDQUOT)) giveRoomBack();
     if (isNew && count > 0 && size_ == 0)
         discard();
@@ -127,7 +129,9 @@ void DownloadFile::giveRoomBack() {
     if (ftruncate(file_.handle(), rest) == 0) size_ = rest;
 }
 
-Failure DownloadFile::finish() {
+Failure DownloadFile::finish(const Failure& ofServer) {
+    room_.giveBack();  // not only when the file is closed, for which some disks take their time
+    if (!ofServer.empty() && failure_.empty() && !isWhole()) return ofServer;
     if (failure_.empty() && total_ == 0 && !isThere()) write(nullptr, 0);  // all of an empty file has come
     const bool isShort = !total_ || size_ < *total_;
     return failure_.empty() && isShort ? FailureCode::connectionLost : failure_;

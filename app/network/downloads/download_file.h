@@ -5,6 +5,7 @@
 #include <functional>
 
 #include "app/network/downloads/download_record.h"
+#include "app/network/downloads/kept_room.h"
 
 // The local end of a download, as its transport sees it: the half file that is there, or one that appears with its
 // first bytes, so that a download which never begins leaves nothing. Once a call has answered false, the transport just
@@ -31,8 +32,8 @@ class DownloadFile {
 
     // For the queue. All its bytes have come, whether its server has said so or not.
     bool isWhole() const { return failure_.empty() && size_ > 0 && total_ == size_; }
-    // After a transport has ended without a failure of its own. None when the file is whole.
-    Failure finish();
+    // After a transport has ended, with what it has answered. None when the file is whole.
+    Failure finish(const Failure& ofServer = {});
     const Failure& failure() const { return failure_; }
     void discard();  // from the disk, wherever it is by now
 
@@ -48,6 +49,7 @@ class DownloadFile {
     qint64 size_ = 0;
     std::optional<qint64> total_;  // from begin() on, or if all was there before
     Failure failure_;
+    KeptRoom room_;
 };
 
 // "film(1).avi" for "film.avi".

@@ -236,7 +236,7 @@ void DownloadQueue::start(const DownloadRecord& row) {
         const qint64 former = file.size();
         Failure failure = transport ? file.failure() : FailureCode::unknownDownload;
         if (failure.empty() && !file.isWhole()) failure = fetch(transport, row, file, stop);
-        if (failure.empty() || file.isWhole() || !file.failure().empty()) failure = file.finish();
+        failure = file.finish(failure);
         const Came came = file.size() > former ? Came::more : file.size() > 0 ? Came::before : Came::never;
         MainThread::post(this, [=, this, &transfer] { ended(transfer, failure, came); });
     };

@@ -456,6 +456,21 @@ TEST_F(DownloadQueueTest, LeavesRoomForTheStores) {
     EXPECT_GT(Disks::roomAt(root), 1 << 20);
 }
 
+TEST_F(DownloadQueueTest, WhoBeginsLaterLeavesTheOthersTheirRoom) {
+    const SmallDisk disk(16 << 10, root);
+    if (!disk.isMounted()) GTEST_SKIP() << "no disk can be mounted";
+    const auto begins = [](DownloadFile& file) { return file.begin(file.size(), 5 << 20) && file.write("x", 1); };
+    const auto rowOf = [](const char* path) { return DownloadRecord{.filePath = path}; };
+    const auto ignore = [](auto&&...) {};
+    DownloadFile first(rowOf("/a.avi"), ignore), second(rowOf("/b.avi"), ignore), third(rowOf("/c.avi"), ignore);
+    EXPECT_TRUE(begins(first) && begins(second));
+    EXPECT_FALSE(begins(third));
+    EXPECT_EQ(third.failure().code, FailureCode::diskFull);
+    first.finish(FailureCode::stopped);
+    DownloadFile again(rowOf("/c.avi"), ignore);
+    EXPECT_TRUE(begins(again)) << "a paused one keeps nothing";
+}
+
 TEST_F(DownloadQueueTest, KeepsAListWhoseDiskComesLate) {
     const QString list = root + "/.Downloading.plist", away = root + "/away";
     const auto rowsInFile = [&] { return PropertyList::at(list).list().size(); };
