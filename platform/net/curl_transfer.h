@@ -13,8 +13,9 @@ const LateLibrary* curlLibrary();
 // Its functions are called as CURL_CALL(easy_init)().
 #define CURL_CALL(function) LATE_FUNCTION(*curlLibrary(), curl_##function)
 
-// What FTP and HTTP clients share: one transfer that blocks, gives up on silent servers, and ends at once when a stop
-// is requested. It takes bytes only as quickly as they are stored. Needs the library.
+// What FTP and HTTP clients share: one transfer that blocks, gives up on silent servers and when the network has
+// changed, and ends at once when a stop is requested. It takes bytes only as quickly as they are stored. Needs the
+// library.
 class CurlTransfer {
   public:
     explicit CurlTransfer(std::stop_token stop);
