@@ -5,14 +5,19 @@ function downloadFile(name) {
     add(document.createDocumentFragment(), 'a', {href: encodeURIComponent(name) + '?dl=yes', download: name}).click();
 }
 
+// Files that have arrived since the folder was listed.
+const unlisted = new Set();
+
 // Shows the folder as it is now, after `request` if there is one, without leaving the page.
 async function refreshListing(request) {
+    const listed = [...unlisted];
     try {
         const answer = await fetch(document.baseURI, request);
         if (answer.status === 404) return location.assign('..');  // somebody has removed this folder
         const page = new DOMParser().parseFromString(await answer.text(), 'text/html');
         byId('filesContent').replaceWith(page.getElementById('filesContent'));
         if (request) byId('notice').replaceWith(page.getElementById('notice'));
+        for (const name of listed) unlisted.delete(name);
     } catch {
         byId('notice').textContent = byId('file-uploader').dataset.cut;
     }
@@ -47,7 +52,7 @@ class Upload {
         // The device says so too, but only after it has read the whole file.
         if (this.file.size > room) return this.end('full');
         const names = [...document.querySelectorAll('td.n')].map(cell => cell.textContent);
-        if (names.includes(this.file.name)) return this.end('taken');
+        if (names.includes(this.file.name) || unlisted.has(this.file.name)) return this.end('taken');
 
         const request = this.request;
         request.open('POST', document.baseURI);
@@ -65,7 +70,7 @@ class Upload {
             request.onloadend = resolve;
             request.send(this.file);
         });
-        if (this.row.className === 'stored') await refreshListing();
+        if (this.row.className === 'stored') unlisted.add(this.file.name);
     }
 }
 
@@ -76,6 +81,7 @@ qq.FileUploader = class {
     constructor({element}) {
         this.texts = element.dataset;
         this.queue = Promise.resolve();
+        this.nextLook = 0;
 
         const zone = add(element, 'div', {className: 'zone'});
         add(zone, 'p', {textContent: this.texts.drop});
@@ -112,7 +118,16 @@ qq.FileUploader = class {
             if (!row.querySelector('progress') && row.firstChild.textContent === file.name) row.remove();
         }
         const upload = new Upload(file, this.list, this.texts);
-        this.queue = this.queue.then(() => upload.send());
+        this.queue = this.queue.then(() => upload.send()).then(() => this.showStored());
         return upload;
+    }
+
+    // Whoever sends a thousand photos doesn't wait for a thousand listings: the larger the folder, the longer each takes.
+    async showStored() {
+        const isLast = !this.list.querySelector('progress');
+        if (unlisted.size === 0 || !(isLast || Date.now() > this.nextLook)) return;
+        const began = Date.now();
+        await refreshListing();
+        this.nextLook = Date.now() + 20 * (Date.now() - began);
     }
 };
