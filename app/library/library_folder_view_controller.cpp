@@ -45,8 +45,8 @@ std::pair<QString, QString> whyEmpty(const QString& folder) {
     return {localized(error ? "This folder can't be shown" : "This folder is empty"), {}};
 }
 
-void tell(const QString& message) {
-    (new Alert({}, message, {localized("OK")}))->show();
+void tell(const QString& message, const QString& title = {}) {
+    (new Alert(title, message, {localized("OK")}))->show();
 }
 
 void tellUnpacked(bool intoParent) {
@@ -63,12 +63,13 @@ void offerForPlaylist(const QList<FileEntry>& files) {
     ChoosePlaylistViewController::present(items);
 }
 
-// Names the first of the files that something couldn't be done with.
-void tellOfFailures(const QStringList& paths, const char* one, const char* several) {
+// Names the first of the files that something couldn't be done with, and says why if that is known.
+void tellOfFailures(const QStringList& paths, const char* one, const char* several, const QString& why = {}) {
     if (paths.isEmpty()) return;
     const QString name = paths.first().section('/', -1);
-    tell(paths.size() == 1 ? localized(one).arg(name)
-                           : localized(several).arg(name, QString::number(paths.size() - 1)));
+    const QString what =
+        paths.size() == 1 ? localized(one).arg(name) : localized(several).arg(name, QString::number(paths.size() - 1));
+    why.isEmpty() ? tell(what) : tell(why, what);
 }
 
 }  // namespace
@@ -341,9 +342,9 @@ void LibraryFolderViewController::pasteFiles() {
             if (pasted->error == ECANCELED) return;  // the rest can still be pasted
             Clipboard::clear();
             pasteFilesButton_->setEnabled(false);
-            const bool full = pasted->error == ENOSPC || pasted->error == EDQUOT || pasted->error == EFBIG;
-            tellOfFailures(pasted->left, full ? "There is no room for %1 on this disk." : "%1 couldn't be moved.",
-                           "%1 and %2 more couldn't be moved.");
+            const bool isFull = pasted->error == ENOSPC || pasted->error == EDQUOT || pasted->error == EFBIG;
+            tellOfFailures(pasted->left, "%1 couldn't be moved.", "%1 and %2 more couldn't be moved.",
+                           isFull ? localized("There is no room left on this disk.") : QString());
         },
         this);
 }
