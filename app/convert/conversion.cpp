@@ -5,6 +5,7 @@
 
 #include "app/data/library_files.h"
 #include "platform/foundation/background.h"
+#include "platform/foundation/keep_awake.h"
 #include "platform/foundation/localization.h"
 
 namespace {
@@ -68,6 +69,7 @@ Conversion::~Conversion() {
 
 std::unique_ptr<Conversion> Conversion::wholeFile(const QString& source, const QString& destination) {
     std::unique_ptr<Conversion> conversion(new Conversion(source, destination));
+    conversion->awake_ = std::make_unique<KeepAwake>(localized("Converting"), KeepAwake::What::device);
     conversion->start({"-i", source, "-codec", "copy"});
     return conversion;
 }

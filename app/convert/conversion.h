@@ -5,6 +5,8 @@
 
 #include "app/convert/converter.h"
 
+class KeepAwake;
+
 // One run of the converter in the background. Deleting it cancels the run, and so does quitting. Main thread only.
 class Conversion : public QObject {
     Q_OBJECT
@@ -35,6 +37,7 @@ class Conversion : public QObject {
 
     const QString source_, destination_;
     const std::shared_ptr<ConvertRun> run_ = std::make_shared<ConvertRun>();
+    std::unique_ptr<KeepAwake> awake_;  // of a whole film, which takes minutes while nothing plays
 };
 
 QString textOf(ConversionOutcome failure);  // for the user

@@ -1,6 +1,7 @@
 #include "app/library/files/file_task.h"
 
 #include "platform/foundation/background.h"
+#include "platform/foundation/keep_awake.h"
 #include "platform/foundation/localization.h"
 #include "platform/foundation/main_thread.h"
 #include "platform/ui/layers/alert.h"
@@ -28,6 +29,7 @@ FileTask::~FileTask() {
 void FileTask::showProgress() {
     if (!overlay_) {
         overlay_ = std::make_unique<ActivityOverlay>(text_);
+        awake_ = std::make_unique<KeepAwake>(text_, KeepAwake::What::device);
         if (canBeCancelled_) {
             overlay_->setCancel(localized("Cancel"));
             connect(overlay_.get(), &ActivityOverlay::cancelled, this, [this] { state_->cancelled = true; });

@@ -7,6 +7,7 @@
 #include <memory>
 
 class ActivityOverlay;
+class KeepAwake;
 
 // Work on files that may take a while. It runs on another thread; when it isn't over at once, an overlay says what is
 // going on and keeps fingers off. Belongs to a screen, and deletes itself when it is done.
@@ -30,4 +31,5 @@ class FileTask : public QObject {
     const bool canBeCancelled_;
     QTimer timer_;
     std::unique_ptr<ActivityOverlay> overlay_;
+    std::unique_ptr<KeepAwake> awake_;  // a season takes hours to a slow stick
 };
