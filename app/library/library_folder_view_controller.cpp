@@ -290,6 +290,8 @@ void LibraryFolderViewController::unpackArchive(const FileEntry& archive) {
                 return;
             case Archive::Outcome::diskFull:
                 return tell(localized("There isn't enough room to decompress this file."));
+            case Archive::Outcome::fileTooLarge:
+                return tell(localized(FailureCode::fileTooLarge));
             case Archive::Outcome::notWritable:
                 return tell(localized("Nothing can be written to this folder."));
             case Archive::Outcome::locked:
@@ -342,9 +344,8 @@ void LibraryFolderViewController::pasteFiles() {
             if (pasted->error == ECANCELED) return;  // the rest can still be pasted
             Clipboard::clear();
             pasteFilesButton_->setEnabled(false);
-            const bool isFull = pasted->error == ENOSPC || pasted->error == EDQUOT || pasted->error == EFBIG;
             tellOfFailures(pasted->left, "%1 couldn't be moved.", "%1 and %2 more couldn't be moved.",
-                           isFull ? localized("There is no room left on this disk.") : QString());
+                           localized(whyItDoesntFit(pasted->error)));
         },
         this);
 }

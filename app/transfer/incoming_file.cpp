@@ -13,6 +13,7 @@
 #include "app/library/files/file_operations.h"
 #include "app/transfer/upload_record.h"
 #include "platform/foundation/disk_names.h"
+#include "platform/foundation/disks.h"
 #include "platform/foundation/localization.h"
 
 namespace {
@@ -67,11 +68,11 @@ void IncomingFile::showInList(const QString& name, qint64 expectedSize) {
     if (!isOpen()) return;
     listedPath_ = folderOf(path_) + u'/' + QFileInfo(file_).fileName();
     UploadRecord::uploadBegan(name, listedPath_, expectedSize);
+    if (expectedSize > Disks::longestFileAt(folderOf(path_))) discard(FailureCode::fileTooLarge);
 }
 
 bool IncomingFile::write(QByteArrayView bytes) {
-    if (isOpen() && file_.write(bytes.data(), bytes.size()) != bytes.size())
-        discard(errno == ENOSPC || errno == EDQUOT ? localized("There is no room left on this disk.") : QString());
+    if (isOpen() && file_.write(bytes.data(), bytes.size()) != bytes.size()) discard(whyItDoesntFit(errno));
     return isOpen();
 }
 
@@ -89,7 +90,7 @@ IncomingFile::Result IncomingFile::finish() {
     if (!takeName()) {
         const bool isTaken = errno == EEXIST;  // since it began
         if (isTaken) failure_ = Result::taken;
-        discard(isTaken ? localized("This name is taken. Rename or delete the other file first.") : QString());
+        discard({}, isTaken ? localized("This name is taken. Rename or delete the other file first.") : QString());
         return failure_;
     }
     if (!listedPath_.isEmpty()) UploadRecord::arrived(listedPath_, path_, file_.pos());
@@ -97,10 +98,11 @@ IncomingFile::Result IncomingFile::finish() {
     return Result::stored;
 }
 
-void IncomingFile::discard(const QString& why) {
+void IncomingFile::discard(const Failure& ofDisk, const QString& why) {
+    isTooLarge_ = ofDisk.code == FailureCode::fileTooLarge;
     file_.close();
     QFile::remove(file_.fileName());  // first, since the record needs room on the disk too
-    if (!listedPath_.isEmpty()) UploadRecord::failed(listedPath_, why);
+    if (!listedPath_.isEmpty()) UploadRecord::failed(listedPath_, ofDisk.empty() ? why : localized(ofDisk));
 }
 
 void IncomingFile::removeLeftovers(const QString& folder) {

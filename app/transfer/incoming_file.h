@@ -2,6 +2,8 @@
 
 #include <QFile>
 
+#include "platform/failures/failure.h"
+
 // A file on its way into the library. It grows under a hidden name beside its place, and takes its own only when it is
 // whole; otherwise it goes with this object, or as soon as a write fails. Any thread.
 class IncomingFile {
@@ -15,13 +17,14 @@ class IncomingFile {
     bool isOpen() const { return file_.isOpen(); }
     void showInList(const QString& name, qint64 expectedSize);
     bool write(QByteArrayView bytes);
-    Result finish();  // once
+    Result finish();                                 // once
+    bool isTooLarge() const { return isTooLarge_; }  // for this disk
 
     // What was left in this folder when we were ended in the middle of an upload.
     static void removeLeftovers(const QString& folder);
 
   private:
-    void discard(const QString& why = {});
+    void discard(const Failure& ofDisk = {}, const QString& why = {});
 
     const QString path_;
     const IfTaken ifTaken_;
@@ -30,4 +33,5 @@ class IncomingFile {
     QFile file_;
     QString listedPath_;  // of the growing file
     Result failure_ = Result::failed;
+    bool isTooLarge_ = false;
 };

@@ -1,5 +1,12 @@
 #include "platform/failures/failure.h"
 
+#include <cerrno>
+
+FailureCode whyItDoesntFit(int error) {
+    if (error == EFBIG) return FailureCode::fileTooLarge;
+    return error == ENOSPC || error == EDQUOT ? FailureCode::diskFull : FailureCode::none;
+}
+
 const char* Failure::sentence() const {
     switch (code) {  // a code without a sentence is a warning here
         // clang-format off
@@ -15,6 +22,7 @@ const char* Failure::sentence() const {
         case FailureCode::writingFailed: return "Writing failed: %1.";
         case FailureCode::folderForbidden: return "Nothing can be written to this folder.";
         case FailureCode::diskFull: return "There is no room left on this disk.";
+        case FailureCode::fileTooLarge: return "This disk takes no files of 4 GB or more.";
         case FailureCode::fileDeleted: return "The file was deleted meanwhile.";
         case FailureCode::diskAway: return "The disk with this file isn't connected.";
         case FailureCode::unknownProtocol: return "Addresses that start with \"%1\" can't be played.";
@@ -93,6 +101,7 @@ bool Failure::mayPass(bool hasGivenBytes) const {
         case FailureCode::writingFailed:
         case FailureCode::folderForbidden:
         case FailureCode::diskFull:
+        case FailureCode::fileTooLarge:
         case FailureCode::fileDeleted:
         case FailureCode::wrongLogin:
         case FailureCode::noAccess:

@@ -19,7 +19,8 @@ enum class FailureCode {
     writingFailed,
     folderForbidden,
     diskFull,
-    fileDeleted,  // while it was being written
+    fileTooLarge,  // for its disk, however much room there is
+    fileDeleted,   // while it was being written
     diskAway,
 
     // Addresses and servers
@@ -69,6 +70,10 @@ enum class FailureCode {
     endlessPlaylist,
     playerBusy,
 };
+
+// What errno says of what didn't fit after a write: that the disk is full, or has no files as long as this one.
+// None for anything else.
+FailureCode whyItDoesntFit(int error);
 
 struct Failure {
     Failure() = default;

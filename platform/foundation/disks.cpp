@@ -1,8 +1,10 @@
 #include "platform/foundation/disks.h"
 
 #include <fcntl.h>
+#include <linux/magic.h>
 #include <sys/stat.h>
 #include <sys/sysmacros.h>
+#include <sys/vfs.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -87,6 +89,13 @@ qint64 Disks::roomAt(const QString& path) {
     if (failed || disk.capacity == 0) return std::numeric_limits<qint64>::max();
     const auto free = qint64(disk.available);
     return free - std::min(free / 2, roomForStores);
+}
+
+qint64 Disks::longestFileAt(const QString& folder) {
+    struct statfs disk {};
+    const bool isFat =
+        statfs(DiskNames::pathOnDisk(folder).constData(), &disk) == 0 && disk.f_type == MSDOS_SUPER_MAGIC;
+    return isFat ? std::numeric_limits<quint32>::max() : std::numeric_limits<qint64>::max();
 }
 
 bool Disks::answers(const QString& path) {

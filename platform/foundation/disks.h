@@ -15,6 +15,9 @@ bool holds(const QString& folder, const QString& path);  // by their names; neve
 qint64 roomAt(const QString& path);
 inline constexpr qint64 roomForStores = 4 << 20;  // of a disk that is nearly full: half of what is left
 
+// How long a file there can get, however much room there is: the FAT of many sticks and cards knows none of 4 GB.
+qint64 longestFileAt(const QString& folder);
+
 // Whether the one that this path leads to is there and says something, be it that it has no such file. A silent one is
 // waited for once and for a moment only, however many ask.
 bool answers(const QString& path);

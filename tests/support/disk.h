@@ -1,12 +1,16 @@
 // Disks that are full or may not be written to, as far as this machine lets us mount some.
 #pragma once
 
+#include <dlfcn.h>
+#include <linux/magic.h>
 #include <sys/mount.h>
 #include <sys/statvfs.h>
+#include <sys/vfs.h>
 
 #include <QDir>
 #include <QFile>
 #include <QTemporaryDir>
+#include <climits>
 #include <cstdlib>
 
 class SmallDisk {
@@ -52,3 +56,15 @@ class WindowsCard {
     const QString path_;
     bool mounted_ = false;
 };
+
+// What lies below this path claims to be on a disk with FAT, which few machines let us mount.
+inline QByteArray fatPlace;
+
+extern "C" __attribute__((used)) inline int statfs(const char* path, struct statfs* disk) noexcept {
+    static const auto ask = reinterpret_cast<int (*)(const char*, struct statfs*)>(dlsym(RTLD_NEXT, "statfs"));
+    const int result = ask(path, disk);
+    char place[PATH_MAX];  // folders are also found by their handles
+    if (!fatPlace.isEmpty() && realpath(path, place) && QByteArrayView(place).startsWith(fatPlace))
+        disk->f_type = MSDOS_SUPER_MAGIC;
+    return result;
+}

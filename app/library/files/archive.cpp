@@ -16,7 +16,9 @@
 #include "app/data/library_paths.h"
 #include "app/library/files/file_operations.h"
 #include "app/library/files/work_folder.h"
+#include "platform/failures/failure.h"
 #include "platform/foundation/disk_names.h"
+#include "platform/foundation/disks.h"
 #include "platform/foundation/text_encoding.h"
 #include "platform/text/charset.h"
 
@@ -101,8 +103,10 @@ QString placeOf(const QString& name, const QString& work) {
 }
 
 Archive::Outcome outcomeOf(int error) {
-    const bool full = error == ENOSPC || error == EDQUOT || error == EFBIG;
-    return full ? Archive::Outcome::diskFull : Archive::Outcome::notWritable;
+    const FailureCode misfit = whyItDoesntFit(error);
+    return misfit == FailureCode::fileTooLarge ? Archive::Outcome::fileTooLarge
+           : misfit == FailureCode::diskFull   ? Archive::Outcome::diskFull
+                                               : Archive::Outcome::notWritable;
 }
 
 class Unpacker {
@@ -111,6 +115,7 @@ class Unpacker {
         : names_(path),
           reader_(openArchive(path)),
           work_(work),
+          longest_(Disks::longestFileAt(work)),
           size_(double(DiskNames::sizeOf(path).untilKnown(0))),
           progress_(progress) {}
 
@@ -135,6 +140,7 @@ class Unpacker {
 
   private:
     Archive::Outcome write(archive_entry* entry, const QString& path) {
+        if (archive_entry_size(entry) > longest_) return Archive::Outcome::fileTooLarge;
         const QFileInfo wanted(path);  // an archive may hold the same name twice
         const QByteArray target = QFile::encodeName(FileOperations::freePath(wanted.path(), wanted.fileName()));
         const int file = ::open(target.constData(), O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, 0666);
@@ -181,6 +187,7 @@ class Unpacker {
     Names names_;
     Reader reader_;
     QString work_;
+    qint64 longest_;
     double size_;
     std::function<bool(double)> progress_;
 };

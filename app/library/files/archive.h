@@ -10,10 +10,11 @@ enum class Outcome {
     done,
     cancelled,
     diskFull,
-    notWritable,  // the folder
-    locked,       // with a password
-    unknownKind,  // packed in a way that nobody here can undo
-    damaged,      // or not an archive at all
+    fileTooLarge,  // for the disk, however much room there is
+    notWritable,   // the folder
+    locked,        // with a password
+    unknownKind,   // packed in a way that nobody here can undo
+    damaged,       // or not an archive at all
 };
 
 // Unpacks into a folder: all of it or nothing, and never over something that is there. What is in the archive's top

@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstring>
 #include <map>
@@ -154,8 +155,13 @@ bool DiskCopy::copyTo(const QByteArray& path, const std::function<bool(quint64 b
     try {
         if (error_ != 0) fail(error_);
         if (access(original_.parent_path().c_str(), W_OK) != 0) fail();  // it couldn't be taken away afterwards
-        if (quint64(Disks::roomAt(DiskNames::pathAsText(copy.parent_path().c_str()))) < size()) fail(ENOSPC);
-        nameCopy(DiskNames::pathAsText(copy.parent_path().c_str()));
+        const QString folder = DiskNames::pathAsText(copy.parent_path().c_str());
+        const auto isTooLarge = [longest = Disks::longestFileAt(folder)](const Entry& entry) {
+            return S_ISREG(entry.type) && entry.size > longest;
+        };
+        if (std::ranges::any_of(entries_, isTooLarge)) fail(EFBIG);
+        if (quint64(Disks::roomAt(folder)) < size()) fail(ENOSPC);
+        nameCopy(folder);
         for (const Entry& entry : entries_) {
             const fs::path from = original_.native() + entry.place, to = copy.native() + entry.copy;
             if (S_ISDIR(entry.type)) {

@@ -62,13 +62,12 @@ bool DownloadFile::beginsWith(QByteArrayView bytes) const {
 
 bool DownloadFile::begin(qint64 from, qint64 total, const QString& name) {
     if (from > size_ || (total >= 0 && from > total)) return failAsChanged();
-    const QString folder = (LibraryFiles::libraryFolder() + key_).section(u'/', 0, -2);
-    if (isThere() && !room_.keep(folder, total - size_)) return fail(ENOSPC);
+    total_ = total;
+    if (isThere() && !fitsInto((LibraryFiles::libraryFolder() + key_).section(u'/', 0, -2))) return false;
     if (from < size_ && ftruncate(file_.handle(), from) != 0) return fail(errno);
     if (const QString asked = key_.section(u'/', -1); !isThere() && !name.isEmpty())
         key_ = key_.chopped(asked.size()) + LibraryPaths::safeName(withEnding(name, asked));
     size_ = from;
-    total_ = total;
     news_(total, {}, {});
     return true;
 }
@@ -78,10 +77,15 @@ bool DownloadFile::goOn(qint64 formerTotal, qint64 total) {
     return begin(size_, total < 0 && formerTotal > 0 ? formerTotal : total);
 }
 
+bool DownloadFile::fitsInto(const QString& folder) {
+    if (*total_ > Disks::longestFileAt(folder)) return fail(EFBIG);
+    return room_.keep(folder, *total_ - size_) || fail(ENOSPC);
+}
+
 // Under its name, or under a free one.
 bool DownloadFile::make() {
     const QString folder = usableFolder(key_.section(u'/', 0, -2));
-    if (!room_.keep(folder, *total_)) return fail(ENOSPC);
+    if (!fitsInto(folder)) return false;
     const QString name = DiskNames::nameIn(folder, key_.section(u'/', -1));
     for (int number = 0;; number++) {
         const QString candidate = number == 0 ? name : numbered(name, number);
@@ -148,7 +152,7 @@ void DownloadFile::discard() {
 bool DownloadFile::fail(int error) {
     const auto isOneOf = [&](std::initializer_list<int> errors) { return std::ranges::count(errors, error) > 0; };
     failure_ = error == ENOENT                                              ? FailureCode::fileDeleted
-               : isOneOf({ENOSPC, EDQUOT, EFBIG})                           ? FailureCode::diskFull
+               : whyItDoesntFit(error) != FailureCode::none                 ? whyItDoesntFit(error)
                : isOneOf({EIO, ENODEV, ENXIO, ENOTCONN, ESTALE, ETIMEDOUT}) ? FailureCode::diskAway
                                                                             : FailureCode::folderForbidden;
     return false;

@@ -40,6 +40,7 @@ class DownloadFile {
   private:
     bool isThere() const { return file_.isOpen(); }
     bool make();
+    bool fitsInto(const QString& folder);
     void giveRoomBack();
     bool fail(int error);
 

@@ -245,6 +245,8 @@ void FtpConnection::doStor(const QString& name) {
     if (!isWhole && file.isOpen()) return endData(data, false);
     if (file.finish() == IncomingFile::Result::stored) return endData(data, true);
     qCDebug(ftpLog, "Couldnt write data");
+    if (file.isTooLarge())
+        return sendMessage("552 " + QString::fromStdString(Failure(FailureCode::fileTooLarge).text()));
     sendMessage("452 The file couldn't be written. Is the device full?");
 }
 

@@ -8,6 +8,7 @@
 
 #include "app/data/settings_store.h"
 #include "app/transfer/shared_library.h"
+#include "platform/foundation/disks.h"
 #include "platform/foundation/localization.h"
 
 namespace {
@@ -92,6 +93,7 @@ QString folderPage(const QString& folder, const QString& uri, const QString& not
                       {"base", escapedPath(path)},
                       {"notice", notice},
                       {"rows", rowsOf(folder)},
+                      {"longest", QString::number(Disks::longestFileAt(folder))},
                       {"help", help.isEmpty() ? "" : filled(pattern("help_link.html"), {{"address", help}})},
                   });
 }

@@ -49,6 +49,7 @@ class Upload {
     async send() {
         const room = await fetch('?room').then(answer => answer.text()).catch(() => Infinity);
         if (this.isOver) return;
+        if (this.file.size > this.texts.longest) return this.end('large');
         // The device says so too, but only after it has read the whole file.
         if (this.file.size > room) return this.end('full');
         const names = [...document.querySelectorAll('td.n')].map(cell => cell.textContent);

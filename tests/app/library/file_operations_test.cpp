@@ -388,12 +388,20 @@ TEST_F(FileOperationsTest, BetweenDisks) {
     EXPECT_TRUE(FileOperations::paste(found, path("b")).left.isEmpty());
     EXPECT_EQ(filesIn("b"), "2 2.avi 2 2.srt 2.avi 3.avi") << "not those of the other film";
 
+    const auto isKnownBefore = [](double) {
+        ADD_FAILURE() << "something has been copied";
+        return true;
+    };
+    fatPlace = card.path().toUtf8();
+    std::filesystem::resize_file(write("Long/film.avi").toStdString(), 4LL << 30);
+    EXPECT_EQ(FileOperations::paste({path("Long")}, card.path(), isKnownBefore).error, EFBIG);
+    std::filesystem::resize_file(path("Long/film.avi").toStdString(), film.size());
+    EXPECT_EQ(FileOperations::paste({path("Long")}, card.path()).error, 0);
+    fatPlace.clear();
+
     SmallDisk full(2048);
     if (!full.isMounted()) return;
-    pasted = FileOperations::paste({path("Series/1.avi")}, full.path(), [](double) {
-        ADD_FAILURE() << "that was known before";
-        return true;
-    });
+    pasted = FileOperations::paste({path("Series/1.avi")}, full.path(), isKnownBefore);
     EXPECT_EQ(pasted.error, ENOSPC);
     EXPECT_EQ(read(path("Series/1.avi")), film);
 }

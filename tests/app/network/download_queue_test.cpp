@@ -444,6 +444,12 @@ TEST_F(DownloadQueueTest, LeavesRoomForTheStores) {
     bytes.release(1);
     ASSERT_TRUE(reaches(add("a.avi"), DownloadStopped));
     EXPECT_EQ(closeAlert(), "a.avi couldn't be downloaded. | There is no room left on this disk.");
+    fatPlace = root.toUtf8();
+    total = 4LL << 30;
+    bytes.release(1);
+    ASSERT_TRUE(reaches(add("b.avi"), DownloadStopped));
+    EXPECT_EQ(closeAlert(), "b.avi couldn't be downloaded. | This disk takes no files of 4 GB or more.");
+    fatPlace.clear();
     EXPECT_EQ(filesIn(), "");
 
     DownloadFile ofUnknownLength({.filePath = "/b.avi"}, [](auto&&...) {});

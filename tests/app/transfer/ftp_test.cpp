@@ -1,9 +1,11 @@
+#include <sys/resource.h>
 #include <sys/socket.h>
 
 #include <QElapsedTimer>
 #include <QRegularExpression>
 #include <QTcpServer>
 #include <QUrl>
+#include <csignal>
 
 #include "app/data/resume_records.h"
 #include "app/data/settings_store.h"
@@ -256,6 +258,21 @@ TEST_F(FtpServerTest, TellsOfAFullDisk) {
     EXPECT_EQ(reply().left(3), "452");
     EXPECT_TRUE(QDir(disk.path()).isEmpty(QDir::Files | QDir::Hidden));
     EXPECT_EQ(UploadRecord::all().last().failure, "There is no room left on this disk.");
+}
+
+TEST_F(FtpServerTest, TellsOfAFileThatIsTooLongForItsDisk) {
+    logIn();
+    const auto data = connectTo(passivePort());
+    say("STOR big");
+    signal(SIGXFSZ, SIG_IGN);
+    constexpr rlimit shorter{50'000, RLIM_INFINITY}, any{RLIM_INFINITY, RLIM_INFINITY};
+    setrlimit(RLIMIT_FSIZE, &shorter);
+    data->write(noise(100'000));
+    data->waitForBytesWritten();
+    EXPECT_TRUE(eventually([&] { return control->canReadLine(); }));
+    setrlimit(RLIMIT_FSIZE, &any);
+    EXPECT_EQ(reply().left(3), "552");
+    EXPECT_EQ(UploadRecord::all().last().failure, "This disk takes no files of 4 GB or more.");
 }
 
 TEST_F(FtpServerTest, KeepsItsPasswordFromOtherUsersOfTheDevice) {

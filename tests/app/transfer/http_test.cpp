@@ -240,6 +240,19 @@ TEST_F(TransferSiteTest, TellsOfAFullDisk) {
     EXPECT_TRUE(QDir(disk.path()).isEmpty(QDir::Files | QDir::Hidden));
 }
 
+TEST_F(TransferSiteTest, RefusesAFileThatIsTooLongForItsDisk) {
+    fatPlace = root.toUtf8();
+    EXPECT_TRUE(ask("").contains("data-longest=\"4294967295\""));
+    const auto socket =
+        connectTo(server.port(),
+                  "POST / HTTP/1.1\r\nHost: localhost\r\nX-File-Name: a\r\nContent-Length: 4294967296\r\n\r\nhalf");
+    EXPECT_TRUE(eventually([] {
+        return !UploadRecord::all().isEmpty() &&
+               UploadRecord::all().last().failure == "This disk takes no files of 4 GB or more.";
+    }));
+    fatPlace.clear();
+}
+
 TEST(UploadRecordsTest, EndWithTheOldestThatHaveArrived) {
     UploadRecord::removeAll();
     UploadRecord::uploadBegan("film", "/.film", 9);
