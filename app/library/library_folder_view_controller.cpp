@@ -298,6 +298,8 @@ void LibraryFolderViewController::unpackArchive(const FileEntry& archive) {
                 return tell(localized("Archives with a password can't be decompressed."));
             case Archive::Outcome::unknownKind:
                 return tell(localized("This kind of archive can't be decompressed on this device."));
+            case Archive::Outcome::inParts:
+                return tell(localized("Archives in several parts can't be decompressed."));
             case Archive::Outcome::damaged:
                 return tell(localized("This archive is damaged and can't be decompressed."));
         }

@@ -56,6 +56,30 @@ Reader openArchive(const QString& path) {
     return reader;
 }
 
+// Whether this is one of several files that make up an archive: a RAR says so in its first block, a zip at its end.
+bool isPart(const QString& path) {
+    const auto file = DiskNames::open(path);
+    if (!file->isOpen()) return false;
+    constexpr int zipEndSize = 22;
+    const QByteArray start = file->read(64);
+    file->seek(std::max(file->size() - zipEndSize, qint64(0)));
+    const QByteArray end = file->read(zipEndSize);
+    if (end.size() == zipEndSize && end.startsWith("PK\5\6"))
+        return end[4] != 0 && end[4] != '\xff';  // its number; the largest archives have none there
+    if (start.startsWith(QByteArrayView("Rar!\x1a\7\0", 7))) return start.size() > 10 && start[10] & 1;
+    if (!start.startsWith(QByteArrayView("Rar!\x1a\7\1\0", 8))) return false;
+    qsizetype at = 12;  // behind its checksum
+    const auto nextFlags = [&] {
+        const int first = at < start.size() ? start[at] : 0;
+        while (at < start.size() && start[at++] & 0x80) continue;
+        return first;
+    };
+    nextFlags();  // the size of the block
+    nextFlags();  // its kind
+    if (nextFlags() & 1) nextFlags();
+    return nextFlags() & 1;
+}
+
 // Old archives keep names in the encoding of the machine that made them, and don't say which that was.
 class Names {
   public:
@@ -145,7 +169,7 @@ class Unpacker {
         const QByteArray target = QFile::encodeName(FileOperations::freePath(wanted.path(), wanted.fileName()));
         const int file = ::open(target.constData(), O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, 0666);
         if (file < 0) return outcomeOf(errno);
-        const Archive::Outcome outcome = copyTo(file);
+        const Archive::Outcome outcome = copyTo(file, archive_entry_size(entry));
         if (archive_entry_mtime_is_set(entry)) {
             const timespec date{archive_entry_mtime(entry), archive_entry_mtime_nsec(entry)};
             const timespec dates[2] = {date, date};
@@ -155,7 +179,7 @@ class Unpacker {
         return close(file) != 0 && outcome == Archive::Outcome::done ? outcomeOf(errno) : outcome;
     }
 
-    Archive::Outcome copyTo(int file) {
+    Archive::Outcome copyTo(int file, la_int64_t length) {
         la_int64_t end = 0;
         for (;;) {
             if (progress_ && !progress_(size_ > 0 ? double(archive_filter_bytes(reader_.get(), -1)) / size_ : 0))
@@ -164,8 +188,9 @@ class Unpacker {
             size_t size = 0;
             la_int64_t offset = 0;
             const int result = archive_read_data_block(reader_.get(), &data, &size, &offset);
-            if (result == ARCHIVE_EOF) return Archive::Outcome::done;
-            if (result < ARCHIVE_OK || offset < end) return failure();
+            // Without its other parts, it may end like a whole one.
+            if (result == ARCHIVE_EOF && end >= length) return Archive::Outcome::done;
+            if (result != ARCHIVE_OK || offset < end) return failure();
             end = offset + la_int64_t(size);
             for (const char* from = static_cast<const char*>(data); size > 0;) {
                 const ssize_t written = pwrite(file, from, size, offset);
@@ -204,6 +229,7 @@ Outcome unpack(const QString& archive, const QString& folder, const QString& new
     const QString place = newFolder.isEmpty() ? work.path() : work.path() + u'/' + newFolder;
     if (!QDir().mkpath(place)) return outcomeOf(errno);
     Outcome outcome = Unpacker(archive, place, progress).run();
+    if (outcome == Outcome::damaged && isPart(archive)) outcome = Outcome::inParts;
     if (outcome != Outcome::done) return outcome;
     // Many hold nothing but a folder of their own name, which needn't lie in another one.
     const auto namesIn = [](const QString& path) {

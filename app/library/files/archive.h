@@ -14,6 +14,7 @@ enum class Outcome {
     notWritable,   // the folder
     locked,        // with a password
     unknownKind,   // packed in a way that nobody here can undo
+    inParts,       // of which this is one
     damaged,       // or not an archive at all
 };
 

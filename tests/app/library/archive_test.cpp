@@ -66,19 +66,23 @@ QByteArray zip(const QList<Entry>& entries, quint16 flags = 0) {
     return files + directory + end;
 }
 
-QByteArray rar(const QList<Entry>& entries) {
+// `inParts` is 1 for one of several files, which may lack the beginning of its entries.
+QByteArray rar(const QList<Entry>& entries, quint16 inParts = 0, int lacking = 0) {
     const auto block = [](quint8 type, quint16 flags, const QByteArray& fields) {
         Bytes header, whole;
         header.add<quint8>(type).add<quint16>(flags).add<quint16>(7 + fields.size()).append(fields);
         whole.add<quint16>(crc32(header)).append(header);
         return whole;
     };
-    QByteArray all = QByteArray("Rar!\x1a\x07\0", 7) + block(0x73, 0, QByteArray(6, 0));
+    QByteArray all = QByteArray("Rar!\x1a\x07\0", 7) + block(0x73, inParts, QByteArray(6, 0));
     for (const auto& [name, content, mode] : entries) {
         Bytes fields;
-        fields.add<quint32>(content.size()).add<quint32>(content.size()).add<quint8>(3).add<quint32>(crc32(content));
+        fields.add<quint32>(content.size())
+            .add<quint32>(content.size() + lacking)
+            .add<quint8>(3)
+            .add<quint32>(crc32(content));
         fields.add<quint32>(0x21 << 16).add<quint8>(20).add<quint8>(0x30).add<quint16>(name.size()).add<quint32>(mode);
-        all += block(0x74, 0x8000, fields + name) + content;
+        all += block(0x74, lacking > 0 ? 0x8001 : 0x8000, fields + name) + content;
     }
     return all + block(0x7b, 0x4000, {});
 }
@@ -233,6 +237,21 @@ TEST_F(ArchiveTest, AllOrNothing) {
     EXPECT_TRUE(QDir(folder).isEmpty(QDir::AllEntries | QDir::NoDotAndDotDot));
     WorkFolder::removeLeftovers(folder);
     EXPECT_TRUE(filesIn(folder).isEmpty());
+}
+
+TEST_F(ArchiveTest, SaysThatItIsInParts) {
+    const QList<Entry> entries{{"a.avi", QByteArray(2000, 'a')}};
+    QByteArray lastOfZip = zip(entries).sliced(1000);
+    lastOfZip[lastOfZip.size() - 18] = 1;
+    const std::pair<const char*, QByteArray> parts[] = {
+        {"zip", lastOfZip},
+        {"first rar", rar(entries, 1).first(1000)},
+        {"last rar", rar(entries, 1, 500)},
+        {"newer rar", QByteArray("Rar!\x1a\7\1\0sum.\3\1\0\1", 16)},
+    };
+    for (const auto& [name, bytes] : parts)
+        EXPECT_EQ(Archive::unpack(write(bytes), folder, "New"), Archive::Outcome::inParts) << name;
+    EXPECT_EQ(Archive::unpack(write(rar(entries, 1)), folder, "New"), Archive::Outcome::done) << "the only one";
 }
 
 TEST_F(ArchiveTest, FullAndProtectedDisks) {
