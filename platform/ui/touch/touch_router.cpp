@@ -1,5 +1,6 @@
 #include "platform/ui/touch/touch_router.h"
 
+#include <QCoreApplication>
 #include <QMouseEvent>
 #include <QTouchEvent>
 
@@ -44,6 +45,14 @@ qint64 momentOf(const QInputEvent& event) {
     constexpr int longest = 10'000;
     const auto now = qint64(presentMoment()), then = qint64(event.timestamp());
     return then <= now && now - then < longest ? then : now;
+}
+
+// Qt remembers whose the fingers are that begin a touch. Of two that join another one at once it may forget that, and
+// nobody would hear how they go on, or that they leave. So each begins a touch of its own.
+void beginTouch(QWidget* receiver, const QTouchEvent& joined, const QEventPoint& finger) {
+    QTouchEvent begin(QEvent::TouchBegin, joined.pointingDevice(), joined.modifiers(), {finger});
+    begin.setTimestamp(joined.timestamp());
+    QCoreApplication::sendEvent(receiver, &begin);
 }
 
 }  // namespace
@@ -143,13 +152,17 @@ bool TouchRouter::handle(View* receiver, QEvent* event) {
         case QEvent::TouchEnd: {
             QList<std::pair<int, QPointF>> moves;
             const QPointer<QWidget> alive = receiver;
-            for (const QEventPoint& point : static_cast<QTouchEvent*>(event)->points()) {
+            const auto& touch = *static_cast<QTouchEvent*>(event);
+            for (const QEventPoint& point : touch.points()) {
                 if (point.state() == QEventPoint::Updated) moves.append({point.id() + 1, point.globalPosition()});
             }
             if (!moves.isEmpty()) moved(moves);
-            for (const QEventPoint& point : static_cast<QTouchEvent*>(event)->points()) {
+            for (const QEventPoint& point : touch.points()) {
                 if (point.state() == QEventPoint::Pressed && alive) {
-                    began(alive, point.id() + 1, point.globalPosition());
+                    if (touch.type() == QEvent::TouchBegin)
+                        began(alive, point.id() + 1, point.globalPosition());
+                    else
+                        beginTouch(alive, touch, point);
                 }
                 if (point.state() == QEventPoint::Released) {
                     ended(point.id() + 1, point.globalPosition(), Phase::Ended);

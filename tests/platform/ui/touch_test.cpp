@@ -166,6 +166,22 @@ TEST(Touches, AreOverOnceNobodyCanHearOfTheirEnd) {
     EXPECT_EQ(film->most, 1);
 }
 
+TEST(Touches, AreHeardOfToTheEndHoweverManyJoinAtOnce) {
+    auto* film = new Film;
+    touch::Window window(film);
+    QPointingDevice* screen = QTest::createTouchDevice();
+    const auto fingers = [&] { return QTest::touchEvent(window.windowHandle(), screen); };
+    fingers().press(1, {100, 300});
+    fingers().stationary(1).press(2, {700, 300}).press(3, {500, 400});
+    fingers().stationary(1).move(2, {750, 300}).stationary(3);
+    fingers().stationary(1).release(2, {750, 300}).release(3, {500, 400});
+    EXPECT_EQ(film->taps, (QList{0, 1}));
+    fingers().release(1, {100, 300});
+    EXPECT_EQ(std::exchange(film->most, 0), 3);
+    touch::tap(&window, {500, 300});
+    EXPECT_EQ(film->most, 1);
+}
+
 TEST(Gestures, AreToldApart) {
     auto* film = new Film;
     touch::Window window(film);
