@@ -100,7 +100,13 @@ void PanRecognizer::began(const TouchEvent& event) {
 
 void PanRecognizer::moved(const TouchEvent& event) {
     for (const Touch& finger : event.touches) {
-        if (finger.id != finger_) continue;
+        if (finger.id != finger_) {
+            // The first may only hold the device: whoever moves leads.
+            if (finger_ < 0 || panning_ || finger.tapCount > 0) continue;
+            finger_ = finger.id;
+            start_ = finger.start;
+            samples_.clear();
+        }
         const QPointF way = finger.position - start_;
         samples_.append({finger.time, finger.position});
         if (samples_.size() > 20) samples_.removeFirst();

@@ -222,6 +222,18 @@ TEST(Gestures, TakeTheFingerFromAButtonButNotFromASlider) {
     EXPECT_EQ(taps, 0);
     EXPECT_GT(scroll->offset().y(), 50);
 
+    // A thumb may hold the device beside it, and means nothing by that.
+    scroll->setOffset({});
+    QPointingDevice* device = QTest::createTouchDevice();
+    const auto fingers = [&] { return QTest::touchEvent(window.windowHandle(), device); };
+    fingers().press(0, touch::inWindow(button, {150, 150}));
+    fingers().stationary(0).press(1, {900, 600});
+    for (const int way : {20, 100}) fingers().stationary(0).move(1, {900, 600 - way});
+    EXPECT_NEAR(scroll->offset().y(), 90, 1);
+    fingers().stationary(0).release(1, {900, 500});
+    fingers().release(0, touch::inWindow(button, {150, 150}));
+    EXPECT_EQ(taps, 0);
+
     scroll->setOffset({0, 100});
     const QPointF before = scroll->offset();
     touch::drag(slider, {10, 22}, {150, -100}, 200);
