@@ -186,6 +186,7 @@ void PlaybackViewController::connectSession() {
     connect(&session_, &PlaySession::pictureReady, playerView_, &PlayerView::showPicture);
     on(&PlaySession::subtitleChanged, [this](const QString& text) {
         subtitleLabel_->setText(text);
+        if (!text.isEmpty()) hasShownSubtitle_ = true;
         placeSubtitles();
     });
     on(&PlaySession::subtitleFileAdded, [this] {

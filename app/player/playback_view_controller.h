@@ -151,6 +151,7 @@ class PlaybackViewController : public ViewController {
 
     // Gestures and subtitles
     void watchDesktopPinches();
+    bool canSizeSubtitles() const;
     QList<Touch> onFilm(const TouchEvent& event) const;
     void handleTap(const Touch& touch);
     void dragged(const Touch& touch);
@@ -187,6 +188,7 @@ class PlaybackViewController : public ViewController {
 
     bool hiddenControl_ = false;
     bool isSubtitleHidden_ = false;
+    bool hasShownSubtitle_ = false;  // a text, of the track that is chosen
     SubtitlePlace subtitlePlace_;
 
     PlayerView* playerView_ = nullptr;

@@ -39,9 +39,14 @@ class DesktopPinch : public PinchRecognizer {
 
 }  // namespace
 
+// Their size is one for all films: nobody changes it without having seen them.
+bool PlaybackViewController::canSizeSubtitles() const {
+    return hasShownSubtitle_ && !isSubtitleHidden_ && !SharedState::shared()->areSubtitlesLocked;
+}
+
 void PlaybackViewController::watchDesktopPinches() {
     connect(new DesktopPinch(view()), &PinchRecognizer::pinched, this, [this](double scale) {
-        if (SharedState::shared()->areSubtitlesLocked) return;
+        if (!canSizeSubtitles()) return;
         subtitlePlace_.setFontSize(subtitlePlace_.fontSize() * scale);
         placeSubtitles();
     });
@@ -73,7 +78,7 @@ void PlaybackViewController::touchesBegan(const TouchEvent& event) {
 void PlaybackViewController::touchesMoved(const TouchEvent& event) {
     const QList<Touch> all = onFilm(event);
     if (all.size() == 2) {
-        if (SharedState::shared()->areSubtitlesLocked) return;
+        if (!canSizeSubtitles()) return;
         const double apart = distance(all);
         if (pinchDistance_ > 0) {
             subtitlePlace_.setFontSize(subtitlePlace_.fontSize() + (apart - pinchDistance_) / 10);
@@ -246,6 +251,7 @@ void PlaybackViewController::placeSeekLabel() {
 
 void PlaybackViewController::showSubtitleLabel(bool visible) {
     isSubtitleHidden_ = !visible;
+    hasShownSubtitle_ = !subtitleLabel_->text().isEmpty();
     subtitleLabel_->setVisible(visible);
     refreshTrackButtonsImage();
 }

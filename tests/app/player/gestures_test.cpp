@@ -29,6 +29,11 @@ class GesturesTest : public PlayerTestScreen {
     }
     // The last point stays under the finger, so that what it shows can be read.
     void slide(QPoint from, QPoint by) { touch::drag(screen->view(), from, from + by, 40, false); }
+    void say(const char* text) {
+        std::vector<ass_event_t> events(text ? 1 : 0);
+        if (text) events[0].Text = text;
+        EngineBridge::listener()->showSubtitles(events);
+    }
     void lift(QPoint at) {
         QTest::mouseRelease(window.windowHandle(), Qt::LeftButton, {}, at);
         touch::settle();
@@ -99,10 +104,8 @@ TEST_F(GesturesTest, TheMiddleOfALowScreenCallsTheControls) {
 
 TEST_F(GesturesTest, SubtitlesFollowTheFinger) {
     start();
-    ass_event_t event;
-    event.Text = "{\\an8}When the ice came,\\Nthe light stayed on.";
-    EngineListener* listener = EngineBridge::listener();
-    listener->showSubtitles({event});
+    const char* line = "{\\an8}When the ice came,\\Nthe light stayed on.";
+    say(line);
     SubtitleLabel* label = screen->subtitleLabel();
     EXPECT_EQ(label->text(), "When the ice came,\nthe light stayed on.");
     EXPECT_EQ(label->y(), 600);
@@ -133,7 +136,7 @@ TEST_F(GesturesTest, SubtitlesFollowTheFinger) {
     delegate->areSubtitlesLocked = false;
     screen->session().playNext();
     opened();
-    EngineBridge::listener()->showSubtitles({event});
+    say(line);
     EXPECT_NEAR(label->y(), y, 1);
 }
 
@@ -143,9 +146,7 @@ TEST_F(GesturesTest, SubtitlesOnASecondScreenFollowTheFinger) {
     television.resize(2048, 1536);
     television.show();
     screen->lendPicture(&television);
-    ass_event_t event;
-    event.Text = "Seen from the sofa";
-    EngineBridge::listener()->showSubtitles({event});
+    say("Seen from the sofa");
     const SubtitleLabel* label = screen->subtitleLabel();
     const QPoint before = label->geometry().center(), on(500, before.y() / 2);
     slide(on, {10, -200});
@@ -231,9 +232,7 @@ TEST_F(GesturesTest, SubtitlesMakeRoomForTheControls) {
     window.resize(360, 720);
     open({"a.mkv"});
     loaded();
-    ass_event_t event;
-    event.Text = "One\\Ntwo";
-    EngineBridge::listener()->showSubtitles({event});
+    say("One\\Ntwo");
     const int before = screen->subtitleLabel()->geometry().bottom();
     touch::tap(screen->controls()->moreInfoButton);
     touch::settle();
@@ -244,6 +243,9 @@ TEST_F(GesturesTest, SubtitlesMakeRoomForTheControls) {
 TEST_F(GesturesTest, SubtitlesKeepTheirSize) {
     start();
     const double size = screen->subtitleLabel()->fontSize();
+    touch::pinch(screen->view(), {500, 200}, 100, 200);
+    EXPECT_DOUBLE_EQ(screen->subtitleLabel()->fontSize(), size) << "nobody has seen any here";
+    say("One");
     touch::pinch(screen->view(), {500, 200}, 100, 200);
     screen->closeScreen();
     touch::settle();
@@ -321,6 +323,7 @@ TEST_F(GesturesTest, KeysAndWheelWorkWithoutTheControls) {
     QTest::keyClick(window.windowHandle(), Qt::Key_Down);
     EXPECT_TRUE(labelText("%").startsWith("Volume"));
 
+    say("One");
     const double size = screen->subtitleLabel()->fontSize();
     const QPointF at(300, 300);
     QWheelEvent wheel(at, window.mapToGlobal(at), {}, {0, 120}, {}, Qt::ControlModifier, Qt::NoScrollPhase, false);
