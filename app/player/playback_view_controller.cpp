@@ -413,6 +413,7 @@ void PlaybackViewController::leaveFront() {
         playerView_->stopPictures();
     }
     if (session_.isPaused()) session_.keepPlace();
+    subtitlePlace_.save(session_.fileKey());  // phones end without a word what nobody sees
     if (hiddenControl_) toggleControls();
     filmWindow_->keepAwake(isPictureSeen());
 }

@@ -1,5 +1,6 @@
 #include <QElapsedTimer>
 
+#include "app/data/ui_state.h"
 #include "app/playback/picture/player_view.h"
 #include "app/playback/subtitles/subtitle_label.h"
 #include "app/shell/picker_view_controller.h"
@@ -247,6 +248,8 @@ TEST_F(GesturesTest, SubtitlesKeepTheirSize) {
     EXPECT_DOUBLE_EQ(screen->subtitleLabel()->fontSize(), size) << "nobody has seen any here";
     say("One");
     touch::pinch(screen->view(), {500, 200}, 100, 200);
+    emit delegate->enteredBackground();  // where the system may end us at any moment
+    EXPECT_EQ(uiState().value("SubFontSizeKey").toDouble(), size + 10);
     screen->closeScreen();
     touch::settle();
     start();
