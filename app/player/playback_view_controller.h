@@ -181,6 +181,7 @@ class PlaybackViewController : public ViewController {
     QSet<int> fingers_;  // on the film; others may be on the controls
     QPointF touchStart_;
     double pinchDistance_ = 0;  // between two fingers
+    double heldSubtitle_ = 0;   // the height of the line that the finger moves
     bool isInSubtitleArea_ = true;
     bool pausedByTap_ = false;    // or played on, by the last one
     bool ignoresFinger_ = false;  // it is left of a pinch, or has touched the film before

@@ -71,6 +71,7 @@ void PlaybackViewController::touchesBegan(const TouchEvent& event) {
         pinchDistance_ = distance(all);
     } else if (all.size() == 1) {
         touchStart_ = all[0].in(view());
+        heldSubtitle_ = 0;
         slideSeek_.begin(controls_->seekView->value());
     }
 }
@@ -97,20 +98,23 @@ QRectF PlaybackViewController::subtitleUnderFinger() {
     return {0, subtitleLabel_->y() * scale, double(view()->width()), subtitleLabel_->height() * scale};
 }
 
-// A finger on the subtitle moves it, and goes on moving it until it leaves its surroundings: then it seeks. It also
-// does where it moves sideways on one that isn't seen here.
+// A finger on the subtitle moves it, and goes on doing so when the line ends or can't follow at once, as where the
+// picture ends. Elsewhere it seeks. It also does where it moves sideways on one that isn't seen here, or has ended.
 void PlaybackViewController::dragged(const Touch& touch) {
     const QPointF position = touch.in(view()), delta = position - touchStart_;
     const SeekBar& seekView = *controls_->seekView;
     const QRectF subtitle = subtitleUnderFinger();
-    if (SharedState::shared()->areSubtitlesLocked || isSubtitleHidden_ || subtitle.isEmpty() ||
-        (isPictureLent() && touch.tapCount == 0 && fingerCanSeek(delta)) ||
-        position.y() + nearSubtitle < subtitle.top() || position.y() - nearSubtitle > subtitle.bottom())
+    const bool isBeside = subtitle.isEmpty() || position.y() + nearSubtitle < subtitle.top() ||
+                          position.y() - nearSubtitle > subtitle.bottom();
+    const bool isUnseen = isPictureLent() || subtitle.isEmpty();
+    if (SharedState::shared()->areSubtitlesLocked || isSubtitleHidden_ || (isBeside && heldSubtitle_ == 0) ||
+        (isUnseen && touch.tapCount == 0 && fingerCanSeek(delta)))
         isInSubtitleArea_ = false;
 
     if (isInSubtitleArea_) {
         if (touch.tapCount > 0) return;  // no finger taps without a tremble
-        const double top = (position.y() - subtitle.height() / 2) / view()->height();
+        if (!subtitle.isEmpty()) heldSubtitle_ = subtitle.height();
+        const double top = (position.y() - heldSubtitle_ / 2) / view()->height();
         const Orientation turn = subtitleOrientation();
         subtitlePlace_.setTop(turn, std::max(0.5, top * SubtitlePlace::screenHeight(turn)));
         placeSubtitles();

@@ -4,6 +4,7 @@
 #include "app/playback/picture/player_view.h"
 #include "app/playback/subtitles/subtitle_label.h"
 #include "app/shell/picker_view_controller.h"
+#include "engine/base/player_bridge.h"
 #include "platform/ui/controls/label.h"
 #include "platform/ui/screens/navigation_controller.h"
 #include "tests/app/player/player_test_screen.h"
@@ -139,6 +140,31 @@ TEST_F(GesturesTest, SubtitlesFollowTheFinger) {
     opened();
     say(line);
     EXPECT_NEAR(label->y(), y, 1);
+}
+
+TEST_F(GesturesTest, SubtitlesFollowTheFingerToTheNextLineAndBelowThePicture) {
+    start();
+    static constexpr uint8_t gray[240] = {};
+    shown_picture wide;
+    wide.width = 24, wide.height = 10;
+    for (int plane = 0; plane < 3; ++plane) wide.planes[plane] = gray, wide.strides[plane] = wide.plane_width(plane);
+    screen->playerView()->showPicture(std::make_shared<shown_picture>(wide));
+    say("One");
+    const SubtitleLabel* label = screen->subtitleLabel();
+    const auto moveTo = [&](int height) { QTest::mouseMove(window.windowHandle(), {500, height}); };
+    const int first = label->geometry().center().y();
+    slide({500, first}, {0, -40});
+    say(nullptr);
+    moveTo(first - 80);
+    moveTo(first - 120);
+    say("Two");
+    EXPECT_NEAR(label->geometry().center().y(), first - 120, 1);
+
+    const int end = int(screen->playerView()->pictureRect().bottom());
+    for (int height = first - 120; height <= end + 60; height += 5) moveTo(height);
+    lift({500, end + 60});
+    EXPECT_NEAR(label->geometry().center().y(), end + 60, 5);
+    EXPECT_TRUE(commands().empty());
 }
 
 TEST_F(GesturesTest, SubtitlesOnASecondScreenFollowTheFinger) {
