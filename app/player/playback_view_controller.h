@@ -1,8 +1,8 @@
 // The playback screen.
 #pragma once
 
+#include <QHash>
 #include <QPointer>
-#include <QSet>
 #include <QStringList>
 #include <memory>
 
@@ -152,6 +152,7 @@ class PlaybackViewController : public ViewController {
     // Gestures and subtitles
     void watchDesktopPinches();
     bool canSizeSubtitles() const;
+    void passOverHoldingHand(const TouchEvent& event);
     QList<Touch> onFilm(const TouchEvent& event) const;
     void handleTap(const Touch& touch);
     void dragged(const Touch& touch);
@@ -178,7 +179,12 @@ class PlaybackViewController : public ViewController {
 
     // Gestures
     FilmMouse mouse_{*this};
-    QSet<int> fingers_;  // on the film; others may be on the controls
+    struct Finger {
+        QPointF place;
+        qint64 restsSince = 0;
+        bool onlyHolds = false;  // the device
+    };
+    QHash<int, Finger> fingers_;  // on the film; others may be on the controls
     QPointF touchStart_;
     double pinchDistance_ = 0;  // between two fingers
     double heldSubtitle_ = 0;   // the height of the line that the finger moves

@@ -21,6 +21,8 @@ namespace {
 constexpr int secondTap = 300;  // milliseconds that a tap waits for another one
 constexpr int mouseRests = 3000;
 constexpr int nearSubtitle = 10;
+constexpr int restsAfter = 500;
+constexpr int holdingHand = 100;  // how far it reaches in from a side, at most
 constexpr QSize encodingListSize(380, 560);
 
 double distance(const QList<Touch>& fingers) {
@@ -54,16 +56,32 @@ void PlaybackViewController::watchDesktopPinches() {
 
 QList<Touch> PlaybackViewController::onFilm(const TouchEvent& event) const {
     QList<Touch> fingers = event.all;
-    fingers.removeIf([this](const Touch& touch) { return !fingers_.contains(touch.id); });
+    fingers.removeIf([this](const Touch& touch) {
+        const auto finger = fingers_.find(touch.id);
+        return finger == fingers_.end() || finger->onlyHolds;
+    });
     return fingers;
+}
+
+// A thumb that has rested at a side before another finger comes holds the device, and means nothing by it.
+void PlaybackViewController::passOverHoldingHand(const TouchEvent& event) {
+    const int width = view()->width(), reach = std::min(holdingHand, width / 6);
+    const qint64 now = event.touches[0].time;
+    for (const Touch& touch : event.all) {
+        const auto finger = fingers_.find(touch.id);
+        const double x = touch.in(view()).x();
+        if (finger != fingers_.end() && now - finger->restsSince > restsAfter && (x < reach || x > width - reach))
+            finger->onlyHolds = true;
+    }
 }
 
 void PlaybackViewController::touchesBegan(const TouchEvent& event) {
     for (const Touch& touch : event.touches) {
-        fingers_.insert(touch.id);
+        fingers_.insert(touch.id, {touch.position, touch.time});
         if (touch.tapCount != 2) continue;
         for (const char* call : {"toggle", "autohide", "seekLabel"}) delayed_.cancel(call);
     }
+    passOverHoldingHand(event);
     const QList<Touch> all = onFilm(event);
     ignoresFinger_ = all.size() > 1;
     seekTimeLabel_->setText({});
@@ -77,6 +95,14 @@ void PlaybackViewController::touchesBegan(const TouchEvent& event) {
 }
 
 void PlaybackViewController::touchesMoved(const TouchEvent& event) {
+    for (const Touch& touch : event.touches) {
+        const auto finger = fingers_.find(touch.id);
+        if (finger == fingers_.end() || (touch.position - finger->place).manhattanLength() <= touchSlop) continue;
+        // Every hand shifts a little.
+        const bool stillHolds = finger->onlyHolds && touch.time - finger->restsSince > restsAfter;
+        if (finger->onlyHolds && !stillHolds) ignoresFinger_ = true;
+        *finger = {touch.position, touch.time, stillHolds};
+    }
     const QList<Touch> all = onFilm(event);
     if (all.size() == 2) {
         if (!canSizeSubtitles()) return;
@@ -127,6 +153,7 @@ void PlaybackViewController::dragged(const Touch& touch) {
 
 void PlaybackViewController::touchesEnded(const TouchEvent& event) {
     const Touch& touch = event.touches[0];
+    if (fingers_.value(touch.id).onlyHolds) return void(fingers_.remove(touch.id));
     const bool isAlone = onFilm(event).size() == 1;
     for (const Touch& left : event.touches) fingers_.remove(left.id);
     pinchDistance_ = 0;

@@ -205,6 +205,28 @@ TEST_F(GesturesTest, TheFingerThatStaysAfterAPinchDoesntSeek) {
     EXPECT_EQ(command(), "");
 }
 
+TEST_F(GesturesTest, AHandThatHoldsTheDeviceLeavesTheFilmToTheOther) {
+    start();
+    QPointingDevice* device = QTest::createTouchDevice();
+    const auto fingers = [&] { return QTest::touchEvent(window.windowHandle(), device); };
+    fingers().press(0, {10, 400});
+    touch::StoppedTime().pass(600);
+    fingers().stationary(0).press(1, {300, 300});
+    fingers().move(0, {12, 403}).move(1, {325, 300});
+    fingers().stationary(0).release(1, {325, 300});
+    EXPECT_EQ(command(), "pausing_keep seek 75 2");
+    fingers().stationary(0).press(1, {300, 300});
+    fingers().stationary(0).release(1, {300, 300});
+    EXPECT_TRUE(touch::waitFor([&] { return screen->controls()->isVisible(); }));
+
+    // Once it moves as well, the two make a pinch.
+    fingers().stationary(0).press(1, {300, 300});
+    for (const int way : {20, 40}) fingers().move(0, {10 + way, 400}).move(1, {300 + way, 300});
+    fingers().stationary(0).release(1, {340, 300});
+    fingers().release(0, {50, 400});
+    EXPECT_EQ(command(), "");
+}
+
 TEST_F(GesturesTest, AThumbOnTheBarIsNoFingerOnTheFilm) {
     open({"a.mkv"});
     loaded();
