@@ -90,7 +90,7 @@ void PlaybackViewController::touchesBegan(const TouchEvent& event) {
     } else if (all.size() == 1) {
         touchStart_ = all[0].in(view());
         heldSubtitle_ = 0;
-        slideSeek_.begin(controls_->seekView->value());
+        slideSeek_.begin(session_.isLoaded() ? std::optional(controls_->seekView->value()) : std::nullopt);
     }
 }
 

@@ -20,15 +20,15 @@ bool fingerCanSeek(QPointF delta) {
 }
 
 std::optional<double> SlideSeek::target(QPointF delta, double length) const {
-    if (!fingerCanSeek(delta) || std::abs(delta.x()) <= deadZone || !(length > 0)) return {};
-    return std::clamp(start_ + offsetOf(delta.x()), 0.0, length);
+    if (!start_ || !fingerCanSeek(delta) || std::abs(delta.x()) <= deadZone || !(length > 0)) return {};
+    return std::clamp(*start_ + offsetOf(delta.x()), 0.0, length);
 }
 
 QString SlideSeek::preview(QPointF delta, double position, double length) const {
     const std::optional<double> goal = target(delta, length);
     if (!goal) return {};
-    const double wanted = start_ + offsetOf(delta.x());
-    const double jump = wanted < 0 ? position : wanted > length ? length - position : wanted - start_;
+    const double wanted = *start_ + offsetOf(delta.x());
+    const double jump = wanted < 0 ? position : wanted > length ? length - position : wanted - *start_;
     const int seconds = int(std::abs(jump));
     return QString::asprintf("%c%02d:%02d (%s)", delta.x() > 0 ? '+' : '-', seconds / 60, seconds % 60,
                              qPrintable(timeText(*goal)));

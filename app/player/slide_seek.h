@@ -10,7 +10,7 @@ bool fingerCanSeek(QPointF delta);
 // A finger that slides over the film moves it one second a point, after a first stretch that doesn't count.
 class SlideSeek {
   public:
-    void begin(double position) { start_ = position; }
+    void begin(std::optional<double> position) { start_ = position; }  // nowhere yet: this finger won't seek
 
     // Where the film would go on from; nothing while the finger isn't (or isn't any longer) seeking.
     std::optional<double> target(QPointF delta, double length) const;
@@ -18,5 +18,5 @@ class SlideSeek {
     QString preview(QPointF delta, double position, double length) const;
 
   private:
-    double start_ = 0;
+    std::optional<double> start_;
 };

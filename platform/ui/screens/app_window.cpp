@@ -6,6 +6,7 @@
 #include "platform/ui/accessibility.h"
 #include "platform/ui/layers/presentation_layer.h"
 #include "platform/ui/touch/scroll_view.h"
+#include "platform/ui/touch/touch_router.h"
 
 namespace {
 
@@ -60,6 +61,9 @@ void AppWindow::layoutChildren() {
             if (presentation && presentation->content()) presentation->content()->rotate(orientation, done);
         }
     };
+    // A finger that rests while the device is turned comes to lie elsewhere, and means nothing by that. A keyboard on
+    // the screen only takes some of the height.
+    if (turned && root_ && root_->view()->width() != width()) TouchRouter::instance().letGo(this, true);
     if (turned) tellAll(false);
     if (root_) root_->view()->setGeometry(rect());
     for (OverlayLayer* layer : OverlayLayer::layersIn(this)) layer->setGeometry(rect());

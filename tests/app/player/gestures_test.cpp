@@ -227,6 +227,23 @@ TEST_F(GesturesTest, AHandThatHoldsTheDeviceLeavesTheFilmToTheOther) {
     EXPECT_EQ(command(), "");
 }
 
+TEST_F(GesturesTest, AFingerThatWasThereBeforeTheFilmOrIsTurnedDoesntSeek) {
+    open({"a.mkv"});
+    slide({300, 300}, {60, 0});
+    loaded();
+    playedTo(600);
+    lift({380, 300});
+    EXPECT_EQ(command(), "");
+
+    QPointingDevice* device = QTest::createTouchDevice();
+    QTest::touchEvent(window.windowHandle(), device).press(0, {1000, 60});
+    window.resize(768, 1024);
+    touch::settle();
+    QTest::touchEvent(window.windowHandle(), device).move(0, {60, 24});
+    QTest::touchEvent(window.windowHandle(), device).release(0, {60, 24});
+    EXPECT_EQ(command(), "");
+}
+
 TEST_F(GesturesTest, AThumbOnTheBarIsNoFingerOnTheFilm) {
     open({"a.mkv"});
     loaded();
