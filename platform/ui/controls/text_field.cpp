@@ -248,6 +248,7 @@ void TextField::touchesBegan(const TouchEvent& event) {
     held_.after(longPress, "menu", [this, place] {
         beginByFinger();
         new LiftedFinger(showMenu(place), place);
+        TouchRouter::instance().letGo(this);  // only the menu hears that it leaves
     });
 }
 

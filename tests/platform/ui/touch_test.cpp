@@ -418,6 +418,7 @@ TEST(TextField, AnswersFingersAsItDoesTheMouse) {
     EXPECT_GE(open->actionGeometry(open->actions().first()).height(), measure::touch);
     EXPECT_EQ(open->font().family(), field->input()->font().family());
     menu()->close();
+    EXPECT_FALSE(TouchRouter::instance().isOn(field)) << "it has left";
 }
 
 TEST(TextField, IsReplacedAfterTheFirstTapAndChangedAfterTheSecond) {
