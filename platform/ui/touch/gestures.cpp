@@ -101,8 +101,8 @@ void PanRecognizer::began(const TouchEvent& event) {
 void PanRecognizer::moved(const TouchEvent& event) {
     for (const Touch& finger : event.touches) {
         if (finger.id != finger_) {
-            // The first may only hold the device: whoever moves leads.
-            if (finger_ < 0 || panning_ || finger.tapCount > 0) continue;
+            // Those before it may only hold the device: the last one leads as soon as it moves.
+            if (finger_ < 0 || panning_ || finger.tapCount > 0 || finger.id != event.all.last().id) continue;
             finger_ = finger.id;
             start_ = finger.start;
             samples_.clear();

@@ -231,7 +231,16 @@ TEST(Gestures, TakeTheFingerFromAButtonButNotFromASlider) {
     for (const int way : {20, 100}) fingers().stationary(0).move(1, {900, 600 - way});
     EXPECT_NEAR(scroll->offset().y(), 90, 1);
     fingers().stationary(0).release(1, {900, 500});
-    fingers().release(0, touch::inWindow(button, {150, 150}));
+
+    // Nor by shifting a little meanwhile.
+    scroll->setOffset({});
+    fingers().move(0, touch::inWindow(button, {150, 165}));
+    fingers().stationary(0).press(1, {900, 600});
+    fingers().move(0, touch::inWindow(button, {150, 166})).stationary(1);
+    for (const int way : {20, 100}) fingers().stationary(0).move(1, {900, 600 - way});
+    EXPECT_NEAR(scroll->offset().y(), 90, 1);
+    fingers().stationary(0).release(1, {900, 500});
+    fingers().release(0, touch::inWindow(button, {150, 166}));
     EXPECT_EQ(taps, 0);
 
     scroll->setOffset({0, 100});
