@@ -89,6 +89,7 @@ void PlaybackViewController::touchesBegan(const TouchEvent& event) {
         pinchDistance_ = distance(all);
     } else if (all.size() == 1) {
         touchStart_ = all[0].in(view());
+        isInSubtitleArea_ = true;  // whatever the hand has done that holds the device
         heldSubtitle_ = 0;
         slideSeek_.begin(session_.isLoaded() ? std::optional(controls_->seekView->value()) : std::nullopt);
     }

@@ -210,7 +210,14 @@ TEST_F(GesturesTest, AHandThatHoldsTheDeviceLeavesTheFilmToTheOther) {
     QPointingDevice* device = QTest::createTouchDevice();
     const auto fingers = [&] { return QTest::touchEvent(window.windowHandle(), device); };
     fingers().press(0, {10, 400});
+    fingers().move(0, {11, 400});  // beside the subtitle, which is for the other one all the same
     touch::StoppedTime().pass(600);
+    say("One");
+    const QPoint line = screen->subtitleLabel()->geometry().center();
+    fingers().stationary(0).press(1, line);
+    for (const int way : {20, 40}) fingers().stationary(0).move(1, line + QPoint(0, way));
+    fingers().stationary(0).release(1, line + QPoint(0, 40));
+    EXPECT_NEAR(screen->subtitleLabel()->geometry().center().y(), line.y() + 40, 2);
     fingers().stationary(0).press(1, {300, 300});
     fingers().move(0, {12, 403}).move(1, {325, 300});
     fingers().stationary(0).release(1, {325, 300});
