@@ -169,6 +169,7 @@ bool mp_input_queue_cmd(mp_cmd_t cmd) {
             return false;
         }
         if (ends_file(cmd)) abort_engine_waits();  // before the engine can take it and allow waits again
+        engine_seeks += cmd.id == MP_CMD_SEEK;
         ring.push_back(std::move(cmd));
     }
     ring_changed.notify_all();

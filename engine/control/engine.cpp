@@ -13,6 +13,7 @@
 
 std::atomic<bool> engine_has_only_sound, engine_can_seek, engine_draws_subtitles;
 std::atomic<double> engine_length, engine_position;
+std::atomic<int> engine_seeks;
 std::atomic<unsigned> engine_load;
 std::atomic<float> engine_balance;
 

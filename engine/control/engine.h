@@ -33,6 +33,7 @@ extern std::atomic<bool> engine_has_only_sound;
 extern std::atomic<bool> engine_can_seek;
 extern std::atomic<double> engine_length;         // seconds, 0 when not known
 extern std::atomic<double> engine_position;       // seconds
+extern std::atomic<int> engine_seeks;             // that wait or are being done; until then that is the place before
 extern std::atomic<unsigned> engine_load;         // the load record the engine works on
 extern std::atomic<float> engine_balance;         // -1 left to 1 right
 extern std::atomic<bool> engine_draws_subtitles;  // those selected are pictures, and only appear on its own

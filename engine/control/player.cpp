@@ -367,6 +367,7 @@ void seek_player(mp_context_t& player, double amount, int kind) {
     player.earlier_picture.reset();
     player.next_picture.reset();
     player.screen.restart(pts);
+    engine_position = target;
     player.exact_sound = true;
     restart_sound(player, pts);
     refresh_subtitles(player, true);

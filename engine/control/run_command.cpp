@@ -201,6 +201,7 @@ void run_command(mp_context_t& player, const mp_cmd_t& cmd) {
     mp_msg(MSGT_CPLAYER, MSGL_V, "Command: %s\n", cmd.name.c_str());
     const bool playing = player.initialized, was_paused = player.paused;
     if (!run_always(player, cmd) && playing) run_while_playing(player, cmd);
+    engine_seeks -= cmd.id == MP_CMD_SEEK;
     if (!playing || player.eof != file_end::none) return;
     refresh_subtitles(player, false);  // their delay, perhaps
     apply_pausing(player, cmd, was_paused);

@@ -217,7 +217,7 @@ void EnginePlayback::showCacheStatus(double percent) {
 }
 
 void EnginePlayback::engineMoved() {
-    emit positionMoved();
+    if (engine_seeks == 0) emit positionMoved();  // else that was before a seek, and it tells again behind it
 }
 
 void EnginePlayback::askForRepair() {

@@ -60,6 +60,9 @@ TEST_F(MediaPlayerServiceTest, MediaKeysAndWidgetsWork) {
     EXPECT_EQ(command(), "pausing_keep seek -5 0");
     press("SetPosition", {metadata["mpris:trackid"], qlonglong(120'000'000)});
     EXPECT_EQ(command(), "pausing_keep seek 120 2");
+    position_moved();  // the engine says so before it has read that
+    touch::settle();
+    EXPECT_EQ(property("Position").toLongLong(), 120'000'000);
     press("SetPosition", {QVariant::fromValue(QDBusObjectPath("/another/film")), qlonglong(0)});
     EXPECT_TRUE(commands().empty());
     press("Next");

@@ -101,6 +101,7 @@ class PlayerTestScreen : public testing::Test {
     }
     void playedTo(double seconds) {
         engine_position = seconds;
+        engine_seeks = 0;
         position_moved();
         touch::settle();
     }
