@@ -45,8 +45,11 @@ MediaPlayerService::MediaPlayerService(PlaySession& session) : session_(session)
         session_.musicInfo().title.isEmpty() ? dropArtwork() : takeArtwork();  // known before the song has begun
     });
     connect(&session, &PlaySession::musicInfoChanged, this, &MediaPlayerService::takeArtwork);
-    connect(&session, &PlaySession::seeked, controls,
-            [controls](double seconds) { emit controls->Seeked(qlonglong(seconds / microsecond)); });
+    // Widgets count on by themselves: from the item before, or from the beginning of one that has just got its name.
+    const auto tellPlace = [controls] { emit controls->Seeked(controls->position()); };
+    for (const auto signal : {&PlaySession::loaded, &PlaySession::musicInfoChanged})
+        connect(&session, signal, controls, tellPlace);
+    connect(&session, &PlaySession::seeked, controls, tellPlace);
 }
 
 MediaPlayerService::~MediaPlayerService() {

@@ -1,3 +1,5 @@
+#include "app/playback/media_player_service.h"
+
 #include <QDBusConnection>
 #include <QDBusMessage>
 #include <QDBusPendingCall>
@@ -43,7 +45,13 @@ TEST_F(MediaPlayerServiceTest, MediaKeysAndWidgetsWork) {
     EXPECT_TRUE(left.open(QIODevice::WriteOnly));
     open({"A Winter on the Coast.mkv", "b.mkv"});
     EXPECT_FALSE(left.exists());
+    std::vector<qlonglong> told;
+    const QObject listens;
+    const auto* controls =
+        QDBusConnection::sessionBus().objectRegisteredAt("/org/mpris/MediaPlayer2")->findChild<MediaPlayerControls*>();
+    QObject::connect(controls, &MediaPlayerControls::Seeked, &listens, [&](qlonglong place) { told.push_back(place); });
     loaded(5400);
+    EXPECT_EQ(told, std::vector{0ll}) << "widgets may still count on from the film before";
     playedTo(60);
     EXPECT_EQ(property("PlaybackStatus"), "Playing");
     EXPECT_EQ(property("Position").toLongLong(), 60'000'000);
