@@ -3,6 +3,7 @@
 #include <QRandomGenerator>
 #include <algorithm>
 #include <numeric>
+#include <utility>
 
 #include "app/data/ui_state.h"
 
@@ -23,6 +24,7 @@ int PlayOrder::nextShuffled(std::vector<int>& heard, int playing) {
     if (heard.empty() && shuffled_.empty()) {
         shuffled_.resize(count_);
         std::iota(shuffled_.begin(), shuffled_.end(), 0);
+        if (std::exchange(isFirstRound_, false) && count_ > 1) std::erase(shuffled_, playing);
         std::shuffle(shuffled_.begin(), shuffled_.end(), *QRandomGenerator::global());
         if (shuffled_.back() == playing) std::swap(shuffled_.front(), shuffled_.back());
     }

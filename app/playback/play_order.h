@@ -6,8 +6,9 @@
 
 enum class RepeatMode { off, offOne, one, all, random };
 
-// What comes next in a playlist. The shuffled order plays every item once before any comes again, and none twice in a
-// row; steps back lead through what was heard, and forward again the same way.
+// What comes next in a playlist. The shuffled order plays every item once before any comes again, also the one that
+// played when it began, and none twice in a row; steps back lead through what was heard, and forward again the same
+// way.
 class PlayOrder {
   public:
     // The user's choice, as it is stored and shown; anything unknown repeats all.
@@ -27,6 +28,7 @@ class PlayOrder {
     int nextShuffled(std::vector<int>& heard, int playing);  // that way, or a new one
 
     int count_;
+    bool isFirstRound_ = true;         // of which one item has been played already
     std::vector<int> shuffled_;        // still to come
     std::vector<int> behind_, ahead_;  // of what plays, as it was heard; the nearest last
 };

@@ -100,7 +100,8 @@ TEST_F(PlaybackTest, StepsAndShuffles) {
     int playing = 0;
     for (int cycle = 0; cycle < 9; ++cycle) {
         std::set<int> seen;
-        for (int i = 0; i < 4; ++i) {
+        if (cycle == 0) seen.insert(playing);  // by hand
+        for (size_t i = seen.size(); i < 4; ++i) {
             const int before = std::exchange(playing, *order.afterEnd(RepeatMode::random, playing));
             EXPECT_NE(playing, before);
             seen.insert(playing);
