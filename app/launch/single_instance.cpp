@@ -11,6 +11,7 @@
 
 #include "app/launch/application.h"
 #include "platform/foundation/session_bus.h"
+#include "platform/foundation/start_notice.h"
 
 namespace {
 
@@ -20,6 +21,9 @@ constexpr char service[] = "org.vesmira.Vesmira", path[] = "/org/vesmira/Vesmira
 // by the name that it had under X11.
 constexpr char tokenVariable[] = "XDG_ACTIVATION_TOKEN", olderVariable[] = "DESKTOP_STARTUP_ID";
 constexpr char tokenKey[] = "activation-token", olderKey[] = "desktop-startup-id";
+
+// Read before there is a QApplication: Qt and its desktop themes take it out of the environment.
+const QString givenToken = qEnvironmentVariable(tokenVariable, qEnvironmentVariable(olderVariable));
 
 class ApplicationAdaptor : public QDBusAbstractAdaptor {
     Q_OBJECT
@@ -34,6 +38,7 @@ class ApplicationAdaptor : public QDBusAbstractAdaptor {
     void Open(const QStringList& uris, const QVariantMap& platformData) {
         const QVariant token = platformData.value(tokenKey, platformData.value(olderKey));
         qputenv(tokenVariable, token.toByteArray());  // Qt takes it when a window is raised
+        countAsTouched();
         application_.open(uris);
     }
     void ActivateAction(const QString&, const QVariantList&, const QVariantMap& data) { Open({}, data); }
@@ -52,7 +57,7 @@ bool isTakenOver(const QStringList& addresses, QDBusConnection& bus) {
     QDBusMessage call = QDBusMessage::createMethodCall(service, path, "org.freedesktop.Application",
                                                        addresses.isEmpty() ? "Activate" : "Open");
     if (!addresses.isEmpty()) call << addresses;
-    call << QVariantMap{{tokenKey, qEnvironmentVariable(tokenVariable, qEnvironmentVariable(olderVariable))}};
+    call << QVariantMap{{tokenKey, givenToken}};
     constexpr int patience = 10'000;  // with one that still starts, from a disk that has just woken up, or hangs
     if (bus.call(call, QDBus::Block, patience).type() != QDBusMessage::ReplyMessage) return false;
     if (!isOurBuild(bus.interface()->servicePid(service)))

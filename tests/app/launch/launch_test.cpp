@@ -66,6 +66,18 @@ class LockedKeyring : public QDBusVirtualObject {
     QStringList calls;
 };
 
+// An X server in the place of a desktop.
+struct Desktop {
+    Desktop() {
+        server.start("Xvfb", {"-displayfd", "1", "-noreset"});
+        if (!server.waitForStarted() || !touch::waitFor([&] { return server.canReadLine(); })) return;
+        name = ':' + server.readLine().trimmed();
+    }
+
+    QProcess server;
+    QString name;  // empty without one
+};
+
 // Waits for `isStuck` once it plays this.
 bool leavesWhilePlaying(const QString& address, const std::function<bool()>& isStuck) {
     QProcess vesmira;
@@ -190,7 +202,8 @@ TEST(LaunchTest, GivesBackTheRotationThatItHasLocked) {
 }
 
 TEST(LaunchTest, ASecondStartHandsItsFilesToTheFirst) {
-    if (!bus.pid) GTEST_SKIP() << "no dbus-daemon";
+    const Desktop desktop;
+    if (!bus.pid || desktop.name.isEmpty()) GTEST_SKIP() << "no dbus-daemon or Xvfb";
     const QString folder = LibraryFiles::libraryFolder();
     qunsetenv("VESMIRA_HOME");  // with a library of its own, each start stands alone
     Application delegate;
@@ -198,8 +211,9 @@ TEST(LaunchTest, ASecondStartHandsItsFilesToTheFirst) {
     delegate.launch();
     const auto startAgain = [&](const QStringList& words) {
         const QString program = QCoreApplication::applicationDirPath() + "/vesmira";
-        return runProgram("env",
-                          QStringList{"-C", folder, "HOME=" + folder, "DESKTOP_STARTUP_ID=tapped", program} + words);
+        return runProgram("env", QStringList{"-C", folder, "HOME=" + folder, "QT_QPA_PLATFORM=xcb",
+                                             "DISPLAY=" + desktop.name, "DESKTOP_STARTUP_ID=tapped", program} +
+                                     words);
     };
 
     delegate.window()->showMinimized();
@@ -254,20 +268,19 @@ TEST(LaunchTest, DoesntStayWhereItWasStarted) {
 }
 
 TEST(LaunchTest, EndsInPeaceWithItsDesktop) {
-    QProcess desktop, vesmira;
-    desktop.start("Xvfb", {"-displayfd", "1"});
-    if (!desktop.waitForStarted()) GTEST_SKIP() << "no Xvfb";
-    ASSERT_TRUE(touch::waitFor([&] { return desktop.canReadLine(); }));
+    Desktop desktop;
+    if (desktop.name.isEmpty()) GTEST_SKIP() << "no Xvfb";
+    QProcess vesmira;
     QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
-    environment.insert("DISPLAY", ":" + desktop.readLine().trimmed());
+    environment.insert("DISPLAY", desktop.name);
     environment.insert("QT_QPA_PLATFORM", "xcb");
     vesmira.setProcessEnvironment(environment);
     vesmira.start(QCoreApplication::applicationDirPath() + "/vesmira");
     ASSERT_TRUE(touch::waitFor([&] { return vesmira.bytesAvailable() > 0; })) << "the engine says that it runs";
-    desktop.kill();
+    desktop.server.kill();
     ASSERT_TRUE(touch::waitFor([&] { return vesmira.state() == QProcess::NotRunning; }));
     EXPECT_EQ(vesmira.exitStatus(), QProcess::NormalExit);
-    desktop.waitForFinished();
+    desktop.server.waitForFinished();
 }
 
 }  // namespace
