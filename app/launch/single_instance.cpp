@@ -60,6 +60,7 @@ bool isTakenOver(const QStringList& addresses, QDBusConnection& bus) {
     call << QVariantMap{{tokenKey, givenToken}};
     constexpr int patience = 10'000;  // with one that still starts, from a disk that has just woken up, or hangs
     if (bus.call(call, QDBus::Block, patience).type() != QDBusMessage::ReplyMessage) return false;
+    endStart();
     if (!isOurBuild(bus.interface()->servicePid(service)))
         qWarning("Another build of Vesmira is open and answers instead. Close it to start this one.");
     return true;

@@ -5,3 +5,6 @@
 // Our window is raised next for what was asked of another program. Desktops leave those behind that weren't touched
 // last.
 void countAsTouched();
+
+// This program leaves without a window, and the pointer needn't look busy any longer.
+void endStart();

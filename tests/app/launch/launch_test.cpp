@@ -4,6 +4,7 @@
 #include <sys/ioctl.h>
 #include <sys/stat.h>
 #include <unistd.h>
+#include <xcb/xcb.h>
 
 #include <QDBusConnection>
 #include <QDBusMessage>
@@ -204,6 +205,12 @@ TEST(LaunchTest, GivesBackTheRotationThatItHasLocked) {
 TEST(LaunchTest, ASecondStartHandsItsFilesToTheFirst) {
     const Desktop desktop;
     if (!bus.pid || desktop.name.isEmpty()) GTEST_SKIP() << "no dbus-daemon or Xvfb";
+    xcb_connection_t* listener = xcb_connect(qPrintable(desktop.name), nullptr);
+    const xcb_window_t root = xcb_setup_roots_iterator(xcb_get_setup(listener)).data->root;
+    const uint32_t messages = XCB_EVENT_MASK_PROPERTY_CHANGE;
+    xcb_change_window_attributes(listener, root, XCB_CW_EVENT_MASK, &messages);
+    xcb_flush(listener);
+
     const QString folder = LibraryFiles::libraryFolder();
     qunsetenv("VESMIRA_HOME");  // with a library of its own, each start stands alone
     Application delegate;
@@ -222,6 +229,10 @@ TEST(LaunchTest, ASecondStartHandsItsFilesToTheFirst) {
     EXPECT_TRUE(second.complaints.contains("Another build of Vesmira is open")) << second.complaints.toStdString();
     EXPECT_FALSE(delegate.window()->isMinimized());
     EXPECT_EQ(qEnvironmentVariable("XDG_ACTIVATION_TOKEN"), "tapped") << "or desktops leave us behind the others";
+    const xcb_generic_event_t* event = nullptr;
+    ASSERT_TRUE(touch::waitFor([&] { return (event = xcb_poll_for_event(listener)); })) << "the pointer looks busy";
+    const auto* message = reinterpret_cast<const xcb_client_message_event_t*>(event);
+    EXPECT_STREQ(reinterpret_cast<const char*>(message->data.data8), "remove: ID=tapped");
     EXPECT_FALSE(delegate.playbackScreen());
 
     QTcpServer silent;  // so that the player waits
