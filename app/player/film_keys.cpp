@@ -1,10 +1,20 @@
 #include "app/player/film_keys.h"
 
 #include <QKeyEvent>
+#include <algorithm>
 
 #include "platform/ui/held_key.h"
 
 namespace {
+
+// A key that bears a letter of another script, as on Russian, Greek or Hebrew keyboards, is known by its place. X11 and
+// Wayland number those alike.
+int keyOf(const QKeyEvent* event) {
+    if (QChar::script(char32_t(event->key())) <= QChar::Script_Latin) return event->key();
+    constexpr std::pair<quint32, int> places[] = {{33, Qt::Key_P}, {41, Qt::Key_F}, {45, Qt::Key_K}, {57, Qt::Key_N}};
+    const auto found = std::ranges::find(places, event->nativeScanCode(), &std::pair<quint32, int>::first);
+    return found == std::end(places) ? event->key() : found->second;
+}
 
 FilmKey meaningOf(int qtKey) {
     switch (qtKey) {
@@ -46,7 +56,7 @@ FilmKey meaningOf(int qtKey) {
 
 FilmKey filmKeyOf(const QKeyEvent* event) {
     using enum FilmKey;
-    const FilmKey key = meaningOf(event->key());
+    const FilmKey key = meaningOf(keyOf(event));
     const bool goesOn = key == none || key == back || key == forward || key == louder || key == quieter;
     return isHeld(event) && !goesOn ? done : key;
 }

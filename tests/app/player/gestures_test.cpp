@@ -3,6 +3,7 @@
 #include "app/data/ui_state.h"
 #include "app/playback/picture/player_view.h"
 #include "app/playback/subtitles/subtitle_label.h"
+#include "app/player/film_keys.h"
 #include "app/shell/picker_view_controller.h"
 #include "engine/base/player_bridge.h"
 #include "platform/ui/controls/label.h"
@@ -441,6 +442,26 @@ TEST_F(GesturesTest, AKeyThatIsHeldSeeksOnButPausesOnce) {
     commands();
     hold(Qt::Key_Return);
     EXPECT_GT(commands().size(), 1);
+}
+
+TEST(FilmKeys, AreLettersWhereverTheyLieAndPlacesInOtherScripts) {
+    constexpr struct {
+        int key;
+        quint32 place;
+        FilmKey meaning;
+    } cases[] = {
+        {0x410, 41, FilmKey::fullScreen},      // Russian
+        {0x39d, 57, FilmKey::next},            // Greek
+        {0x5dc, 45, FilmKey::pause},           // Hebrew
+        {Qt::Key_F, 29, FilmKey::fullScreen},  // Dvorak
+        {Qt::Key_U, 41, FilmKey::none},
+        {Qt::Key_Escape, 41, FilmKey::escape},
+        {0x410, 0, FilmKey::none},  // a screen keyboard
+    };
+    for (const auto& [key, place, meaning] : cases) {
+        const QKeyEvent event(QEvent::KeyPress, key, {}, place, 0, 0);
+        EXPECT_EQ(filmKeyOf(&event), meaning) << std::hex << key << ' ' << place;
+    }
 }
 
 TEST_F(GesturesTest, AnUnreadableSubtitleFileCanGetAnotherEncoding) {
