@@ -44,6 +44,7 @@ FilmKey meaningOf(int qtKey) {
         case Qt::Key_F11:
             return FilmKey::fullScreen;
         case Qt::Key_Escape:
+        case Qt::Key_Back:
             return FilmKey::escape;
         case Qt::Key_MediaStop:
             return FilmKey::close;

@@ -137,7 +137,7 @@ class PlaybackViewController : public ViewController {
     void notify(const QString& text, const Icon& icon);  // clear of the controls
     void flash(const QString& text);
     void changeVolume(double step);
-    void escape();
+    void escape(int key);
     void togglePause();
     void askToDelete();
     void lockScreen();

@@ -343,11 +343,11 @@ void PlaybackViewController::changeVolume(double step) {
         flash(localized("Volume") + QString(" %1 %").arg(qRound(soundVolume() * 100)));
 }
 
-// The innermost thing goes first.
-void PlaybackViewController::escape() {
+// The innermost thing goes first. But the "Back" key of a remote control leads from the full screen to the list.
+void PlaybackViewController::escape(int key) {
     for (int i = 2; i >= 0; --i)
         if (panels_[i] && !panels_[i]->isHidden()) return showPanel(NudgePanel(i), false);
-    if (view()->window()->isFullScreen())
+    if (key == Qt::Key_Escape && view()->window()->isFullScreen())
         filmWindow_->setFullScreen(false);
     else
         closeScreen();
@@ -381,7 +381,7 @@ bool PlaybackViewController::keyPressed(QKeyEvent* event) {
             filmWindow_->setFullScreen(!view()->window()->isFullScreen());
             break;
         case FilmKey::escape:
-            escape();
+            escape(event->key());
             break;
         case FilmKey::close:
             closeScreen();

@@ -339,7 +339,7 @@ bool SystemPlayerViewController::keyPressed(QKeyEvent* event) {
             filmWindow_->setFullScreen(!isFull);
             break;
         case FilmKey::escape:
-            isFull ? filmWindow_->setFullScreen(false) : session_.close();
+            isFull && event->key() == Qt::Key_Escape ? filmWindow_->setFullScreen(false) : session_.close();
             break;
         case FilmKey::close:
             session_.close();

@@ -442,6 +442,11 @@ TEST_F(GesturesTest, AKeyThatIsHeldSeeksOnButPausesOnce) {
     commands();
     hold(Qt::Key_Return);
     EXPECT_GT(commands().size(), 1);
+
+    hold(Qt::Key_F);
+    hold(Qt::Key_Back);
+    EXPECT_TRUE(touch::waitFor([&] { return !screen; })) << "from the full screen, too";
+    EXPECT_FALSE(window.isFullScreen());
 }
 
 TEST(FilmKeys, AreLettersWhereverTheyLieAndPlacesInOtherScripts) {
