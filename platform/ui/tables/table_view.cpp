@@ -207,7 +207,7 @@ void TableView::deselect() {
 
 void TableView::tap(RowIndex row) {
     if (!d->has(row) || !d->source->canTap(row)) return;
-    selected_ = row;
+    selected_ = d->focused = row;
     d->place();
     d->source->rowTapped(row);
 }
@@ -277,6 +277,20 @@ void TableView::layoutChildren() {
     d->updateEmpty();
 }
 
+// To the row where the keys or a tap were last, if that is still in sight.
+bool TableView::enterByKey() {
+    const auto isSeen = [this](RowIndex row) { return rect().contains(rowRect(row)) && d->source->canTap(row); };
+    const std::optional<RowIndex> last = d->focused ? d->focused : selected_;
+    std::optional<RowIndex> start;
+    for (const auto& [row, cell] : d->cells) {
+        if (isSeen(row) && (!start || row == last)) start = row;
+    }
+    if (!start) return false;
+    d->focused = start;
+    setFocus(Qt::TabFocusReason);
+    return true;
+}
+
 void TableView::keyPressEvent(QKeyEvent* event) {
     auto step = [&](int by) {
         RowIndex row = d->focused.value_or(selected_.value_or(RowIndex{0, -1}));
@@ -291,6 +305,9 @@ void TableView::keyPressEvent(QKeyEvent* event) {
         scrollToRow(row);
         d->place();
     };
+    const bool isArrow = event->key() == Qt::Key_Down || event->key() == Qt::Key_Up;
+    const bool comesFromHeader = !hasFocus() && !rowOf(window()->focusWidget());  // such as from its search field
+    if (isArrow && comesFromHeader && enterByKey()) return;
     const int page = std::max(1, height() / measure::row - 1);
     switch (event->key()) {
         case Qt::Key_Down:

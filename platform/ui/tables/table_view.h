@@ -102,6 +102,7 @@ class TableView : public ScrollView {
 
   protected:
     void offsetChanged() override;
+    bool enterByKey() override;
     void layoutChildren() override;
     void keyPressEvent(QKeyEvent* event) override;
     void focusInEvent(QFocusEvent* event) override;

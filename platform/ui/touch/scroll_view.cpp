@@ -10,6 +10,7 @@
 #include <cmath>
 
 #include "platform/ui/animation.h"
+#include "platform/ui/layers/overlay_layer.h"
 #include "platform/ui/touch/gestures.h"
 #include "platform/ui/touch/moment.h"
 #include "platform/ui/touch/touch_router.h"
@@ -345,6 +346,18 @@ void ScrollView::wheelEvent(QWheelEvent* event) {
 }
 
 void ScrollView::offerKey(QWidget* window, QKeyEvent* event) {
+    if (event->key() == Qt::Key_Down || event->key() == Qt::Key_Up) {
+        ScrollView* largest = nullptr;
+        int most = 0;
+        for (auto* list : window->findChildren<ScrollView*>()) {
+            if (!list->isVisible() || OverlayLayer::isCovered(list)) continue;
+            const QSize seen = list->visibleRegion().boundingRect().size();
+            if (seen.width() * seen.height() < most) continue;
+            largest = list;
+            most = seen.width() * seen.height();
+        }
+        if (largest && largest->enterByKey()) return;
+    }
     QWidget* widget = TouchRouter::viewAt(window, QCursor::pos());
     for (; widget && !widget->isWindow(); widget = widget->parentWidget()) {
         auto* list = qobject_cast<ScrollView*>(widget);

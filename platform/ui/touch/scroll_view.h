@@ -32,7 +32,8 @@ class ScrollView : public View {
     bool isDragging() const { return dragging_; }
     bool isMoving() const { return motion_.isActive(); }
 
-    // For keys that nobody wanted: they move the list under the pointer. No row is chosen by that.
+    // For keys that nobody wanted. Arrows lead into the largest list, wherever the pointer is; others move the list
+    // under it. No row is opened by that.
     static void offerKey(QWidget* window, QKeyEvent* event);
 
   signals:
@@ -45,6 +46,8 @@ class ScrollView : public View {
     // What is seen stays where it is, though so much more lies above it.
     void setContentSize(const QSizeF& size, double grownAbove = 0);
     virtual void offsetChanged();  // moves the content; called for each step
+    // Takes the keyboard, and shows on which row it is; false if there is none that one could choose.
+    virtual bool enterByKey() { return false; }
     void layoutChildren() override;
     void wheelEvent(QWheelEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "platform/ui/controls/text_field.h"
 #include "tests/support/touch.h"
 
 namespace {
@@ -268,18 +269,34 @@ TEST(TableView, AnswersKeysAndWheel) {
     EXPECT_TRUE(touch::waitFor([&] { return rows->table->offset().y() >= 99; }));
 }
 
-TEST(TableView, LeavesNoKeyUnheardUnderThePointer) {
+TEST(TableView, LeavesNoKeyUnheard) {
     auto *rows = new Rows(100), *sheet = new Rows(100);
     touch::Window window(rows);
     window.setFocus();  // as after a click on a row
-    QCursor::setPos(window.mapToGlobal(window.rect().center()));
     for (Rows* list : {rows, sheet}) {
         if (list == sheet) rows->present(sheet, Presentation::FormSheet);
         touch::rest();
-        for (const Qt::Key key : {Qt::Key_Down, Qt::Key_Return, Qt::Key_Space, Qt::Key_End}) touch::key(&window, key);
+        QCursor::setPos(window.mapToGlobal(window.rect().center()));
+        for (const Qt::Key key : {Qt::Key_Return, Qt::Key_Space, Qt::Key_End}) touch::key(&window, key);
         EXPECT_TRUE(touch::waitFor([&] { return list->shown().last() == u"Row 99"; }));
         EXPECT_TRUE(list->tapped.isEmpty()) << "nobody has chosen a row";
+
+        QCursor::setPos(window.mapToGlobal(QPoint()));
+        for (const Qt::Key key : {Qt::Key_Up, Qt::Key_End, Qt::Key_Return}) touch::key(&window, key);
+        EXPECT_EQ(list->tapped, QList<int>{99});
     }
+}
+
+TEST(TableView, IsEnteredFromTheSearchFieldAboveItsRows) {
+    auto* rows = new Rows(3);
+    rows->refused = 0;
+    touch::Window window(rows);
+    auto* bar = new SearchBar;
+    rows->table->setHeaderView(bar);
+    touch::settle();
+    bar->field()->beginEditing();
+    for (const Qt::Key key : {Qt::Key_Down, Qt::Key_Return}) touch::key(&window, key);
+    EXPECT_EQ(rows->tapped, QList<int>{1});
 }
 
 TEST(TableView, SurvivesASourceThatChangedMoreThanItSays) {
