@@ -7,6 +7,7 @@
 #include "platform/ui/controls/label.h"
 #include "platform/ui/controls/slider.h"
 #include "platform/ui/layers/overlay_layer.h"
+#include "platform/ui/screens/app_window.h"
 #include "platform/ui/tables/table_view.h"
 
 namespace {
@@ -31,7 +32,7 @@ class ControlInterface : public QAccessibleWidget {
     }
 
   protected:
-    bool isCovered() const { return OverlayLayer::isCovered(control_); }
+    bool isCovered() const { return !control_->isWindow() && OverlayLayer::isCovered(control_); }
 
     Control* control_;
 };
@@ -89,11 +90,36 @@ class RowInterface : public PressInterface<TableCell> {
     }
     QAccessible::State state() const override {
         QAccessible::State state = PressInterface::state();
+        state.focusable = true;
+        state.focused = control_->hasFrame();
         state.selectable = true;
         state.selected = control_->isHighlighted();
         state.checkable = control_->accessory() == Accessory::Check || control_->accessory() == Accessory::Mark;
         state.checked = state.checkable && control_->isChecked();
         return state;
+    }
+};
+
+// Goes by the title of the screen on it, or else by what it says or asks.
+class LayerInterface : public ControlInterface<OverlayLayer> {
+  public:
+    explicit LayerInterface(OverlayLayer* layer)
+        : ControlInterface(
+              layer, layer->level() == OverlayLayer::Level::Notice ? QAccessible::Notification : QAccessible::Dialog) {}
+    QString text(QAccessible::Text kind) const override {
+        if (isCovered()) return {};
+        bool hasScreen = false;
+        QStringList texts;
+        for (const View* view : control_->findChildren<View*>()) {
+            if (!view->isVisible()) continue;
+            const auto* label = qobject_cast<const Label*>(view);
+            const QString text = view->controller() ? view->controller()->title() : label ? label->text() : QString();
+            hasScreen = hasScreen || view->controller();
+            if (!text.isEmpty() && (view->controller() || !hasScreen)) texts.append(text);
+            if (hasScreen && !texts.isEmpty()) break;
+        }
+        if (kind == QAccessible::Name) return texts.value(0);
+        return kind == QAccessible::Description ? texts.mid(1).join('\n') : QString();
     }
 };
 
@@ -190,9 +216,11 @@ QAccessibleInterface* makeInterface(const QString&, QObject* object) {
     if (auto* slider = qobject_cast<Slider*>(object)) return new SliderInterface(slider);
     if (auto* control = qobject_cast<SegmentedControl*>(object)) return new SegmentsInterface(control);
     if (auto* cell = qobject_cast<TableCell*>(object)) return new RowInterface(cell);
+    if (auto* layer = qobject_cast<OverlayLayer*>(object)) return new LayerInterface(layer);
     auto* view = qobject_cast<View*>(object);
     if (!view) return nullptr;
     QAccessible::Role role = QAccessible::Client;
+    if (qobject_cast<AppWindow*>(view)) role = QAccessible::Window;
     if (qobject_cast<Label*>(view)) role = QAccessible::StaticText;
     if (qobject_cast<TableView*>(view)) role = QAccessible::List;
     if (qobject_cast<ProgressBar*>(view)) role = QAccessible::ProgressBar;

@@ -1,5 +1,6 @@
 #include "platform/ui/controls/controls.h"
 
+#include <QAccessible>
 #include <QKeyEvent>
 #include <QPainter>
 #include <QPixmapCache>
@@ -60,6 +61,10 @@ QSize SwitchControl::sizeHint() const {
 
 void SwitchControl::slideTo(bool on) {
     on_ = on;
+    QAccessible::State changed;
+    changed.checked = true;
+    QAccessibleStateChangeEvent event(this, changed);
+    QAccessible::updateAccessibility(&event);
     const double from = place_, to = on ? 1 : 0;
     animation::run(this, "knob", animation::fade, [=, this](double part) {
         place_ = from + (to - from) * part;

@@ -1,5 +1,6 @@
 #include "platform/ui/controls/slider.h"
 
+#include <QAccessible>
 #include <QKeyEvent>
 #include <QPainter>
 #include <algorithm>
@@ -58,7 +59,10 @@ QRectF Slider::track() const {
 void Slider::moveTo(double value) {
     const double before = value_;
     setValue(value);
-    if (value_ != before) emit moved(value_);
+    if (value_ == before) return;
+    QAccessibleValueChangeEvent event(this, value_);
+    QAccessible::updateAccessibility(&event);
+    emit moved(value_);
 }
 
 void Slider::touchesBegan(const TouchEvent& event) {

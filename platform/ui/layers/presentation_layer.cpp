@@ -1,5 +1,6 @@
 #include "platform/ui/layers/presentation_layer.h"
 
+#include <QAccessible>
 #include <QKeyEvent>
 
 #include "platform/ui/screens/app_window.h"
@@ -16,6 +17,10 @@ PresentationLayer::PresentationLayer(QWidget* window, ViewController* controller
     controller->view()->setParent(card_);
     controller->view()->show();
     connect(controller, &ViewController::preferredSizeChanged, this, &View::setNeedsLayout);
+    connect(controller, &ViewController::titleChanged, this, [this] {
+        QAccessibleEvent event(this, QAccessible::NameChanged);  // the next film
+        QAccessible::updateAccessibility(&event);
+    });
 }
 
 PresentationLayer::~PresentationLayer() {

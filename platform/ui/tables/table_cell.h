@@ -44,6 +44,7 @@ class TableCell : public View {
 
     void setHighlights(bool highlights);  // false: no change of look when touched or selected
     bool isHighlighted() const { return selected_ || pressed_; }
+    bool hasFrame() const { return place_.focused; }
     void setDimmed(bool dimmed);  // can't be chosen now
     void setMarked(bool marked);  // looks selected whatever is tapped: the row that plays
     void setSeparator(bool visible);

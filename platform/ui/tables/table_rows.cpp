@@ -1,5 +1,6 @@
 #include "platform/ui/tables/table_rows.h"
 
+#include <QAccessible>
 #include <QLayout>
 #include <algorithm>
 #include <cmath>
@@ -258,8 +259,22 @@ void TableView::Private::place() {
     placeView(header, 0, sections.empty() ? heightOf(header, table->width()) : sections[0].top);
     const int footerHeight = heightOf(footer, table->width());
     placeView(footer, height - footerHeight, footerHeight);
+    tellFrame();
     // A finger on a row or on one of its buttons meant the row that was there.
     for (TableCell* cell : std::exchange(changed, {})) TouchRouter::instance().letGo(cell);
+}
+
+// A moment later, since Qt first names the table that gets the keyboard.
+void TableView::Private::tellFrame() {
+    if (!QAccessible::isActive()) return;
+    const auto framed = std::ranges::find_if(cells, [](const auto& row) { return row.second->hasFrame(); });
+    TableCell* cell = framed == cells.end() ? nullptr : framed->second;
+    if (std::exchange(told, cell) == cell || !cell) return;
+    const auto tell = [cell] {
+        QAccessibleEvent event(cell, QAccessible::Focus);
+        QAccessible::updateAccessibility(&event);
+    };
+    QMetaObject::invokeMethod(cell, tell, Qt::QueuedConnection);
 }
 
 void TableView::Private::updateEmpty() {

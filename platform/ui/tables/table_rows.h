@@ -49,6 +49,7 @@ struct TableView::Private {
     int height = 0;
 
     std::map<RowIndex, TableCell*> cells;
+    const TableCell* told = nullptr;  // to screen readers, as the one that has the keyboard
     QList<TableCell*> pool;
     std::vector<TableCell*> changed;  // show another row than before
     QHash<TableCell*, EditControls> controls;
@@ -93,6 +94,7 @@ struct TableView::Private {
     TableCell* filledCell(RowIndex row);
     void place();
     void placeCell(RowIndex row, TableCell* cell);
+    void tellFrame();
     void placeControls(RowIndex row, TableCell* cell);
     void placeView(QWidget* view, int top, int height);
     void recycle(TableCell* cell);

@@ -14,6 +14,7 @@
 #include "platform/ui/controls/text_field.h"
 #include "platform/ui/delayed_calls.h"
 #include "platform/ui/layers/alert.h"
+#include "platform/ui/layers/overlay_layer.h"
 #include "platform/ui/screens/navigation_controller.h"
 #include "platform/ui/touch/gestures.h"
 
@@ -490,6 +491,24 @@ TEST(Accessibility, NamesAndWorksTheControls) {
     QObject::connect(slider, &Slider::released, [&] { released = true; });
     QAccessible::queryAccessibleInterface(slider)->valueInterface()->setCurrentValue(0.5);
     EXPECT_TRUE(released && slider->value() == 0.5);
+}
+
+TEST(Accessibility, KnowsLayersByWhatTheyAskOrShow) {
+    auto *screen = new ViewController, *film = new ViewController;
+    touch::Window window(screen);
+    const auto expect = [&](const QString& name, const QString& description) {
+        touch::settle();
+        QAccessibleInterface* layer = QAccessible::queryAccessibleInterface(OverlayLayer::frontIn(&window));
+        EXPECT_EQ(layer->role(), QAccessible::Dialog);
+        EXPECT_EQ(layer->text(QAccessible::Name), name);
+        EXPECT_EQ(layer->text(QAccessible::Description), description);
+        EXPECT_FALSE(layer->parent()->state().invisible) << "readers pass over what is in hidden windows";
+    };
+    film->setTitle("Film");
+    screen->present(new NavigationController(film));
+    expect("Film", "");
+    (new Alert("Delete?", "It is gone then.", {"Cancel"}))->show();
+    expect("Delete?", "It is gone then.");
 }
 
 TEST(Accessibility, KnowsNothingOfWhatIsCovered) {
