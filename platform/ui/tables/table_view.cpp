@@ -279,11 +279,15 @@ void TableView::layoutChildren() {
 
 // To the row where the keys or a tap were last, if that is still in sight.
 bool TableView::enterByKey() {
+    return enterAt(d->focused ? d->focused : selected_);
+}
+
+// Without that row, or if it is out of sight, to the first one that is seen.
+bool TableView::enterAt(std::optional<RowIndex> wanted) {
     const auto isSeen = [this](RowIndex row) { return rect().contains(rowRect(row)) && d->source->canTap(row); };
-    const std::optional<RowIndex> last = d->focused ? d->focused : selected_;
     std::optional<RowIndex> start;
     for (const auto& [row, cell] : d->cells) {
-        if (isSeen(row) && (!start || row == last)) start = row;
+        if (isSeen(row) && (!start || row == wanted)) start = row;
     }
     if (!start) return false;
     d->focused = start;
@@ -306,8 +310,9 @@ void TableView::keyPressEvent(QKeyEvent* event) {
         d->place();
     };
     const bool isArrow = event->key() == Qt::Key_Down || event->key() == Qt::Key_Up;
-    const bool comesFromHeader = !hasFocus() && !rowOf(window()->focusWidget());  // such as from its search field
-    if (isArrow && comesFromHeader && enterByKey()) return;
+    // Such as from its search field, after which other rows lie where somebody was last.
+    const bool comesFromHeader = !hasFocus() && !rowOf(window()->focusWidget());
+    if (isArrow && comesFromHeader && enterAt({})) return;
     const int page = std::max(1, height() / measure::row - 1);
     switch (event->key()) {
         case Qt::Key_Down:
@@ -345,6 +350,9 @@ void TableView::keyPressEvent(QKeyEvent* event) {
 
 void TableView::focusInEvent(QFocusEvent* event) {
     ScrollView::focusInEvent(event);
+    const bool isEntered = event->reason() == Qt::TabFocusReason || event->reason() == Qt::BacktabFocusReason;
+    // Enter would open what nobody sees.
+    if (isEntered && d->focused && !rect().intersects(rowRect(*d->focused))) d->focused.reset();
     if (!d->focused && event->reason() != Qt::MouseFocusReason) {
         d->focused = selected_;
         if (!d->focused && !d->cells.empty()) d->focused = d->cells.begin()->first;

@@ -117,6 +117,7 @@ class TableView : public ScrollView {
 
     TableCell* reusableCell(const char* kind);
     void adopt(TableCell* cell, const char* kind);
+    bool enterAt(std::optional<RowIndex> wanted);
 
     std::unique_ptr<Private> d;
     std::optional<RowIndex> selected_;

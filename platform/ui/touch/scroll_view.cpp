@@ -348,7 +348,7 @@ void ScrollView::wheelEvent(QWheelEvent* event) {
 void ScrollView::offerKey(QWidget* window, QKeyEvent* event) {
     if (event->key() == Qt::Key_Down || event->key() == Qt::Key_Up) {
         ScrollView* largest = nullptr;
-        int most = 0;
+        int most = 1;  // panes also wait beside the window
         for (auto* list : window->findChildren<ScrollView*>()) {
             if (!list->isVisible() || OverlayLayer::isCovered(list)) continue;
             const QSize seen = list->visibleRegion().boundingRect().size();

@@ -294,9 +294,27 @@ TEST(TableView, IsEnteredFromTheSearchFieldAboveItsRows) {
     auto* bar = new SearchBar;
     rows->table->setHeaderView(bar);
     touch::settle();
+    rows->table->tap({0, 2});  // before the search
     bar->field()->beginEditing();
     for (const Qt::Key key : {Qt::Key_Down, Qt::Key_Return}) touch::key(&window, key);
-    EXPECT_EQ(rows->tapped, QList<int>{1});
+    EXPECT_EQ(rows->tapped, (QList<int>{2, 1}));
+}
+
+TEST(TableView, OpensNoRowByKeyThatNobodySees) {
+    auto* rows = new Rows(100);
+    touch::Window window(rows);
+    rows->table->tap({0, 3});
+    rows->table->deselect();
+    rows->table->scrollToRow({0, 99}, false);
+    window.setFocus();
+    for (const Qt::Key key : {Qt::Key_Tab, Qt::Key_Return}) touch::key(&window, key);
+    ASSERT_EQ(rows->tapped.size(), 2);
+    EXPECT_GT(rows->tapped.last(), 50);
+
+    rows->view()->move(-window.width(), 0);  // as panes wait on a phone
+    window.setFocus();
+    for (const Qt::Key key : {Qt::Key_Down, Qt::Key_Return}) touch::key(&window, key);
+    EXPECT_EQ(rows->tapped.size(), 2);
 }
 
 TEST(TableView, SurvivesASourceThatChangedMoreThanItSays) {
