@@ -25,6 +25,9 @@ constexpr Endings archives = {".rar", ".zip", ".7z"};
 constexpr Endings texts = {".log",  ".nfo",  ".diz", ".cue",  ".ini",  ".db",  ".sfv",  ".md5", ".ffp",  ".lrc", ".idx",
                            ".vtt",  ".html", ".htm", ".url",  ".json", ".xml", ".csv",  ".md",  ".pdf",  ".rtf", ".doc",
                            ".docx", ".odt",  ".xls", ".xlsx", ".ods",  ".ppt", ".pptx", ".odp", ".epub", ".mobi"};
+// Cameras put them beside their photos and clips: raw pictures, what was changed in them, and thumbnails.
+constexpr Endings besidePhotos = {".dng", ".cr2", ".cr3", ".nef", ".arw", ".raf", ".orf",
+                                  ".rw2", ".pef", ".srw", ".aae", ".xmp", ".thm"};
 constexpr Endings lists = {".m3u", ".m3u8", ".pls", ".asx", ".xspf", ".wpl", ".ram", ".wax", ".wvx"};
 constexpr Endings convertible = {".mkv", ".avi", ".ts", ".m2ts", ".mts", ".vob", ".f4v"};
 constexpr Endings systemPlayer = {"aac", "aax", "aif", "aiff", "m4a", "mp3", "wav", "wma", "3gp", "m4v", "mp4", "mov"};
@@ -70,7 +73,7 @@ bool FileKinds::isPlayable(const QString& name) {
     return !isSubtitleName(name) && !isPictureName(name) && !isArchiveName(name);
 }
 bool FileKinds::playsWithItsFolder(const QString& name) {
-    return isPlayable(name) && !endsWith(name, texts) && !endsWith(name, lists);
+    return isPlayable(name) && !endsWith(name, texts) && !endsWith(name, besidePhotos) && !endsWith(name, lists);
 }
 bool FileKinds::canBeConverted(const QString& name) {
     return endsWith(name, convertible);

@@ -12,8 +12,8 @@ bool isPictureName(const QString& name);
 bool isArchiveName(const QString& name);
 bool isKnownName(const QString& name);  // one of these, or a document or a list: "Heat.1995" has a point, but no ending
 bool isPlayable(const QString& name);   // the player may know how to open it
-// A list made of a folder takes films, music, and files whose kind nobody knows. Texts, documents and lists of other
-// files play only when they are tapped themselves.
+// A list made of a folder takes films, music, and files whose kind nobody knows. Texts, documents, what cameras put
+// beside their clips, and lists of other files play only when they are tapped themselves.
 bool playsWithItsFolder(const QString& name);
 bool canBeConverted(const QString& name);
 bool isForSystemPlayer(const QString& name);      // the system player plays it

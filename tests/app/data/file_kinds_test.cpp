@@ -14,7 +14,7 @@ TEST(FileKindsTest, TellsFilesByTheirNames) {
         {"a.flac", ".m......l"},          {"a.aif", ".m...s..l"},  {"ipod-library://item/item.mp3?id=123", ".m...s..l"},
         {"a.srt", "..t......"},           {"a.jpeg", "...p....."}, {"a.7z", "....a...."},
         {"film.mp4/readme", "........l"}, {"mkv", "........l"},    {"a.NFO", "........."},
-        {"a.pdf", "........."},           {"a.m3u", "........."},
+        {"a.pdf", "........."},           {"a.m3u", "........."},  {"IMG_1.AAE", "........."},
     };
     for (const auto& [name, kinds] : cases) {
         const std::string found{FileKinds::isFilmName(name) ? 'f' : '.',
