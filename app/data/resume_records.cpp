@@ -153,7 +153,7 @@ bool ResumeRecords::read() {
         }
         QHash<QString, ResumeRecord> known;
         for (const QVariant& one : records)
-            if (const QVariantMap record = one.toMap(); !isOfSong(record))
+            if (const QVariantMap record = one.toMap(); record.contains("FilePosition") && !isOfSong(record))
                 known.insert(record.value("FilePath").toString(), recordIn(record));
         const std::lock_guard lock(inMemory.mutex);
         if (changes != inMemory.changes) continue;

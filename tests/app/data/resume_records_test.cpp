@@ -25,6 +25,12 @@ TEST(ResumeRecordsTest, CountAtOnceAndAreWrittenBeforeTheApplicationEnds) {
     ASSERT_EQ(records.list().size(), 1);
     EXPECT_EQ(records.list()[0].toMap()["FilePosition"], 30);
     EXPECT_EQ(ResumeRecords::find(a)->balance, -1);
+
+    ResumeRecords::keepBalance(b, 1);
+    QThreadPool::globalInstance()->waitForDone();
+    ResumeRecords::read();
+    EXPECT_TRUE(ResumeRecords::find(b));
+    EXPECT_TRUE(ResumeRecords::known(a) && !ResumeRecords::known(b)) << "nobody has left it anywhere";
 }
 
 }  // namespace
