@@ -16,5 +16,7 @@ struct CameraVideoEntry {
 QString cameraDateText(qint64 date);  // in the device's time zone
 
 // The videos among the user's pictures, the oldest first. Nothing when that folder can't be read, an empty list
-// when there is none. Not for the main thread.
-std::optional<QList<CameraVideoEntry>> readCameraRoll(const Cancelled& cancelled);
+// when there is none. Where reading takes long, `soFar` gets now and then those that have been read. Not for the main
+// thread.
+using CameraVideosSoFar = std::function<void(const QList<CameraVideoEntry>& videos)>;
+std::optional<QList<CameraVideoEntry>> readCameraRoll(const Cancelled& cancelled, const CameraVideosSoFar& soFar = {});

@@ -11,7 +11,14 @@ CameraVideosViewController::CameraVideosViewController() {
 }
 
 void CameraVideosViewController::readLibrary() {
-    read(readCameraRoll, [this](const std::optional<QList<CameraVideoEntry>>& videos) {
+    // Whoever has chosen rows keeps them.
+    const auto showSoFar = [list = QPointer(this)](const QList<CameraVideoEntry>& videos) {
+        MainThread::post(qApp, [list, videos] {
+            if (list && !list->isEditing() && videos.size() > list->thumbnails_.size()) list->makeRows(videos);
+        });
+    };
+    const auto scan = [showSoFar](const Cancelled& cancelled) { return readCameraRoll(cancelled, showSoFar); };
+    read(scan, [this](const std::optional<QList<CameraVideoEntry>>& videos) {
         if (videos) return makeRows(*videos);
         if (!std::exchange(wasDenied_, true)) showDeniedAccessAlert();
     });
