@@ -135,12 +135,21 @@ void PhotoViewController::setSlideShow(bool running) {
     playButton_->setIcon(running ? "pause" : "play");
     playButton_->setAccessibleName(running ? localized("Pause") : localized("Slide show"));
     slideShow_.cancelAll();
-    if (running) {
-        slideShow_.every(slideTime_ * 1000, "next", [this] {
-            if (!pager_->isDragging()) pager_->moveTo((pager_->centerIndex() + 1) % photoSource_.photoCount());
-        });
-    }
+    if (running) turnLater();
     keepAwake();
+}
+
+// Each photo is seen for that long, however late it comes. One that doesn't come at all holds up the others for half a
+// minute.
+void PhotoViewController::turnLater(int awaited) {
+    constexpr int glance = 200, longest = 30'000;
+    const bool isOnItsWay = !pager_->centerImage() && awaited < longest;
+    slideShow_.after(isOnItsWay ? glance : slideTime_ * 1000, "next", [=, this] {
+        if (isOnItsWay) return turnLater(awaited + glance);
+        const int count = std::max(photoSource_.photoCount(), 1);
+        if (!pager_->isDragging()) pager_->moveTo((pager_->centerIndex() + 1) % count);
+        turnLater();
+    });
 }
 
 void PhotoViewController::keepAwake() {

@@ -36,6 +36,7 @@ class PhotoViewController : public ViewController {
     void showBars(bool shown);
     void step(int by);
     void setSlideShow(bool running);
+    void turnLater(int awaited = 0);
     bool isSlideShowOn() const { return slideShow_.isPending("next"); }
     void keepAwake();
     void savePicture();

@@ -43,6 +43,13 @@ class PhotosTest : public DeviceTestScreen {
         QFile file(path);
         return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
     }
+    static void answerWithFlag(QTcpServer& server) {
+        const QByteArray picture = bytesOf(sample("flag.png"));
+        QTcpSocket* socket = server.nextPendingConnection();
+        socket->write("HTTP/1.0 200 OK\r\nContent-Length: " + QByteArray::number(picture.size()) + "\r\n\r\n" +
+                      picture);
+        socket->disconnectFromHost();
+    }
 
     PhotoViewController* viewer = nullptr;
     PhotoPager* pager = nullptr;
@@ -333,13 +340,7 @@ TEST_F(PhotosTest, WhoseServerIsAwaySayWhyAndComeWhenItIsBack) {
     ASSERT_TRUE(server.listen(QHostAddress::LocalHost));
     const quint16 port = server.serverPort();
     server.close();
-    QObject::connect(&server, &QTcpServer::newConnection, &server, [&] {
-        const QByteArray picture = bytesOf(sample("flag.png"));
-        QTcpSocket* socket = server.nextPendingConnection();
-        socket->write("HTTP/1.0 200 OK\r\nContent-Length: " + QByteArray::number(picture.size()) + "\r\n\r\n" +
-                      picture);
-        socket->disconnectFromHost();
-    });
+    QObject::connect(&server, &QTcpServer::newConnection, &server, [&] { answerWithFlag(server); });
     const QString address = QString("http://127.0.0.1:%1/flag.png").arg(port);
     PhotoCache cache;
     cache.want({address}, {320, 240});
@@ -347,6 +348,24 @@ TEST_F(PhotosTest, WhoseServerIsAwaySayWhyAndComeWhenItIsBack) {
     EXPECT_EQ(cache.failure(address).code, FailureCode::connectionRefused);
     ASSERT_TRUE(server.listen(QHostAddress::LocalHost, port));
     EXPECT_TRUE(touch::waitFor([&] { return !cache.image(address).value_or(QImage()).isNull(); }, patience));
+}
+
+TEST_F(PhotosTest, AreAwaitedByASlideShow) {
+    QTcpServer server;
+    ASSERT_TRUE(server.listen(QHostAddress::LocalHost));
+    put("flag.png", root + "/here.png");
+    SettingsStore::set("PhotoSlideTime", 1);
+    const QString late = QString("http://127.0.0.1:%1/flag.png").arg(server.serverPort());
+    PhotoViewController::present({late, root + "/here.png"}, 0);
+    viewer = qobject_cast<PhotoViewController*>(qobject_cast<NavigationController*>(screens().presented())->top());
+    pager = viewer->pager();
+    tap(sheet(), "Slide show");
+    ASSERT_TRUE(touch::waitFor([&] { return server.hasPendingConnections(); }, patience));
+    EXPECT_FALSE(touch::waitFor([&] { return pager->centerIndex() == 1; }, 1500));
+    answerWithFlag(server);
+    EXPECT_FALSE(shown().isNull());
+    EXPECT_EQ(pager->centerIndex(), 0);
+    EXPECT_TRUE(touch::waitFor([&] { return pager->centerIndex() == 1; }, patience));
 }
 
 TEST_F(PhotosTest, InPlaylistsComeWithThePasswordThatIsKept) {
