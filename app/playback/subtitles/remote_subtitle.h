@@ -3,13 +3,17 @@
 
 #include <QStringList>
 #include <memory>
+#include <optional>
 
 #include "app/playback/subtitles/subtitle_files.h"
 #include "engine/base/web_origin.h"
 
 class cancel_token;
 
-// Where it may be when no list tells, the likeliest place first: the film's own address with other endings.
+// Those in the film's folder on an SMB or FTP server. Nothing where that can't be listed, as on web servers. It waits
+// for the server, as below.
+std::optional<QList<FilmSubtitle>> subtitlesOnServer(const QString& film, const std::shared_ptr<cancel_token>& cancel);
+// Where it may be then, the likeliest place first: the film's own address with other endings.
 QStringList guessedSubtitles(const QString& film);
 
 // Fetches the first one that there is, with the login of what plays now and the origin of the film, and returns the

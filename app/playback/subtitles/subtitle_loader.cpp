@@ -36,6 +36,16 @@ QString encodingOf(const QString& file, const SubtitleLoader::Item& item, bool i
     return item.encodings.value(file, isFirst ? item.encodings.value({}) : QString());
 }
 
+// The one to read comes first.
+QList<QStringList> placesOf(const SubtitleLoader::Item& item) {
+    QList<FilmSubtitle> files = item.files;
+    if (files.isEmpty()) return {};
+    files.move(item.choice.fileAmong(files), 0);
+    QList<QStringList> places;
+    for (const FilmSubtitle& one : files) places << QStringList{one.file};
+    return places;
+}
+
 struct Found {
     QString file;
     Utf8Subtitle copy;
@@ -43,8 +53,15 @@ struct Found {
 };
 
 // The next one that can be read, or else the first that should hold subtitles but can't.
-Found findIn(QList<QStringList> places, const SubtitleLoader::Item& item, bool isFirst,
+Found findIn(QList<QStringList> places, SubtitleLoader::Item item, bool isFirst,
              const std::shared_ptr<cancel_token>& cancel = nullptr) {
+    // Whoever opens a film from a list of his own doesn't know what lies beside it.
+    if (isFirst && item.files.isEmpty()) {
+        if (const auto files = subtitlesOnServer(item.url, cancel)) {
+            item.files = *files;
+            places = placesOf(item);
+        }
+    }
     const bool isLocal = Paths::isLocal(item.url);
     const OtherCopies others = isFirst ? OtherCopies::go : OtherCopies::stay;
     QString unreadable;
@@ -65,13 +82,11 @@ Found findIn(QList<QStringList> places, const SubtitleLoader::Item& item, bool i
 }  // namespace
 
 SubtitleLoader::Beginning SubtitleLoader::beginningOf(const Item& item) {
-    QList<FilmSubtitle> files = item.files;
-    if (files.isEmpty()) return {.item = item, .others = {guessedSubtitles(item.url)}};
-    files.move(item.choice.fileAmong(files), 0);
-    QList<QStringList> places;
-    for (const FilmSubtitle& one : files) places << QStringList{one.file};
+    const QList<QStringList> places = placesOf(item);
+    if (places.isEmpty()) return {.item = item, .others = {guessedSubtitles(item.url)}};
     if (!Paths::isLocal(item.url)) {
-        const QString coming = isSurelyText(files[0].file) ? remoteFileName(files[0].file) : QString();
+        const QString& first = places[0][0];
+        const QString coming = isSurelyText(first) ? remoteFileName(first) : QString();
         return {.item = item, .coming = coming, .others = places};
     }
     const Found found = findIn(places, item, true);

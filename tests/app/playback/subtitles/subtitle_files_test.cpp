@@ -111,6 +111,28 @@ TEST(RemoteSubtitles, AreLookedForWhereTheFilmIs) {
         EXPECT_EQ(guessedSubtitles(film), List()) << film;
 }
 
+TEST(RemoteSubtitles, AreFoundInTheFolderOfTheFilm) {
+    const QTemporaryDir folder;
+    for (const char* name :
+         {"Film #1.mkv", "Film #1 II.mkv", "Film #1.en.srt", "Film #1 - Deutsch.ass", "Film #1 II.srt"})
+        write(folder.filePath(QString("My films/") + name));
+    abort_engine_waits();  // as while the system player plays
+    const auto cancel = std::make_shared<cancel_token>();
+    for (const std::string kind : {"ftp", "smb", "http"}) {
+        if (kind == "smb" && geteuid() != 0) continue;  // smbd starts for root only
+        const local_server server(kind, folder.path().toStdString());
+        const QString root = QString::fromStdString(server.url(kind == "smb" ? "open/" : ""));
+        for (const char* film : {"My films/Film #1.mkv", "My%20films/Film%20%231.mkv"}) {
+            const auto found = subtitlesOnServer(root + film, cancel).value_or(QList<FilmSubtitle>());
+            EXPECT_EQ(found.size(), kind == "http" ? 0 : 2) << kind << film;
+            for (const FilmSubtitle& one : found)
+                EXPECT_EQ(read(fetchSubtitle({one.file}, cancel)), "not read here") << one.file.toStdString();
+        }
+        EXPECT_FALSE(subtitlesOnServer(root + "Nowhere/Film.mkv", cancel)) << kind;
+    }
+    allow_engine_waits();
+}
+
 TEST(RemoteSubtitles, AreFetchedFromServers) {
     const QTemporaryDir folder;
     write(folder.filePath("film.smi"), "<SAMI>");
