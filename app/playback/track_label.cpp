@@ -16,6 +16,7 @@ constexpr std::pair<const char*, const char*> otherNames[] = {
     {"español", "es"},
     {"castellano", "es-ES"},
     {"latino", "es-419"},
+    {"latin american", "es-419"},
     {"farsi", "fa"},
     {"flemish", "nl-BE"},
     {"norwegian", "nb"},
@@ -26,25 +27,27 @@ constexpr std::pair<const char*, const char*> otherNames[] = {
     {"jp", "ja"},
     {"cn", "zh"},
     {"mandarin", "zh"},
-    {"中文", "zh"},
     {"chs", "zh-Hans"},
     {"hans", "zh-Hans"},
     {"chinese simplified", "zh-Hans"},
     {"simplified chinese", "zh-Hans"},
-    {"简体", "zh-Hans"},
-    {"简体中文", "zh-Hans"},
     {"cht", "zh-Hant"},
     {"hant", "zh-Hant"},
     {"chinese traditional", "zh-Hant"},
     {"traditional chinese", "zh-Hant"},
-    {"繁體", "zh-Hant"},
-    {"繁體中文", "zh-Hant"},
 };
 
+// "简体", "中英双语": Chinese words name each language by one sign. What is in two has Chinese beside the other.
+constexpr std::pair<char16_t, const char*> signs[] = {{u'简', "zh-Hans"}, {u'繁', "zh-Hant"}, {u'中', "zh"},
+                                                      {u'双', "zh"},      {u'雙', "zh"},      {u'英', "en"},
+                                                      {u'日', "ja"},      {u'韩', "ko"},      {u'韓', "ko"}};
+constexpr QStringView signsBeside = u"体體文语語字幕";  // "script", "language", "subtitles"
+
 constexpr std::pair<const char*, TrackLabel::Kind> kinds[] = {
-    {"full", TrackLabel::full},      {"default", TrackLabel::full},    {"forced", TrackLabel::forced},
-    {"foreign", TrackLabel::forced}, {"signs", TrackLabel::forced},    {"sdh", TrackLabel::forDeaf},
-    {"cc", TrackLabel::forDeaf},     {"hearing", TrackLabel::forDeaf}, {"impaired", TrackLabel::forDeaf},
+    {"full", TrackLabel::full},       {"default", TrackLabel::full},     {"utf8", TrackLabel::full},
+    {"utf", TrackLabel::full},        {"forced", TrackLabel::forced},    {"foreign", TrackLabel::forced},
+    {"signs", TrackLabel::forced},    {"sdh", TrackLabel::forDeaf},      {"cc", TrackLabel::forDeaf},
+    {"hearing", TrackLabel::forDeaf}, {"impaired", TrackLabel::forDeaf},
 };
 // Whoever talks over the film, in many languages.
 constexpr const char* commentaries[] = {"comment", "coment", "komment", "koment",   "коммент", "评论",
@@ -75,12 +78,16 @@ QList<Word> wordsOf(const QString& text) {
     return words;
 }
 
+QString joined(const QList<Word>& words) {
+    QStringList texts;
+    for (const Word& word : words) texts << word.text;
+    return texts.join(' ');
+}
+
 QHash<QString, QString> namedLanguages() {
     QHash<QString, QString> names;
     const auto insert = [&](const QString& name, const QString& language) {
-        QStringList words;
-        for (const Word& word : wordsOf(name)) words << word.text;
-        names.insert(words.join(' '), language);
+        names.insert(joined(wordsOf(name)), language);
     };
     for (int i = QLocale::C + 1; i <= QLocale::LastLanguage; i++) {
         const auto language = QLocale::Language(i);
@@ -112,9 +119,46 @@ QString languageNamed(const QString& name, bool mayBeCode) {
     return code == QLocale::AnyLanguage ? names.value(name) : QLocale::languageToCode(code);
 }
 
+// Empty when it has other signs too. A single one may stand for anything, such as the second part of three.
+QStringList languagesInSigns(const QString& word) {
+    QStringList languages;
+    if (word.size() < 2) return {};
+    for (const QChar one : word) {
+        const auto sign = std::ranges::find(signs, one, [](const auto& known) { return QChar(known.first); });
+        if (sign != std::end(signs))
+            languages << sign->second;
+        else if (!signsBeside.contains(one))
+            return {};
+    }
+    return languages;
+}
+
 bool isVariant(const QString& word) {
-    return !kindOf(word) && (QLocale::codeToTerritory(word) != QLocale::AnyTerritory ||
-                             (word.size() == 4 && QLocale::codeToScript(word) != QLocale::AnyScript));
+    return QLocale::codeToTerritory(word) != QLocale::AnyTerritory ||
+           (word.size() == 4 && QLocale::codeToScript(word) != QLocale::AnyScript);
+}
+
+// By a language and the English or own name of a country where it is spoken.
+QHash<QString, QString> namedCountries() {
+    QHash<QString, QString> variants;
+    for (const QLocale& locale :
+         QLocale::matchingLocales(QLocale::AnyLanguage, QLocale::AnyScript, QLocale::AnyTerritory))
+        for (const QString& name : {QLocale::territoryToString(locale.territory()), locale.nativeTerritoryName()})
+            variants.insert(QLocale::languageToCode(locale.language()) + ' ' + joined(wordsOf(name)),
+                            variantOf(locale));
+    return variants;
+}
+
+// Takes its words: "Portuguese (Brazil)", "Español (España)".
+QString takeCountry(const QString& language, QList<Word>& words) {
+    static const QHash<QString, QString> countries = namedCountries();
+    for (qsizetype count = std::min<qsizetype>(words.size(), 3); count > 0; count--) {
+        const QString variant = countries.value(language + ' ' + joined(words.mid(0, count)));
+        if (variant.isEmpty()) continue;
+        words.remove(0, count);
+        return variant;
+    }
+    return {};
 }
 
 // Takes the words of a language from the beginning.
@@ -125,7 +169,11 @@ QString takeLanguage(QList<Word>& words) {
         language = languageNamed(count == 2 ? words[0].text + ' ' + words[1].text : words[0].text, words[0].isApart);
     if (language.isEmpty()) return {};
     words.remove(0, count + 1);
-    if (language.contains('-') || words.isEmpty() || !words[0].isApart || !isVariant(words[0].text)) return language;
+    if (language.contains('-') || words.isEmpty() || !words[0].isApart || kindOf(words[0].text)) return language;
+    if (!isVariant(words[0].text)) {
+        const QString country = takeCountry(language, words);
+        return country.isEmpty() ? language : language + '-' + country;
+    }
     QString variant = words.takeFirst().text;
     variant[0] = variant[0].toUpper();  // scripts are known in no other way
     return language + '-' + variantOf(QLocale(language + '-' + variant));
@@ -140,17 +188,24 @@ Reading read(QList<Word> words) {
     Reading reading;
     QStringList others;
     TrackLabel& label = reading.label;
+    // "[por] Portuguese (Brazil)" tells more at its end.
+    const auto add = [&](const QString& language) {
+        const auto distance = languageDistance(label.language, language);
+        if (label.language.isEmpty() || (distance && !label.language.contains('-')))
+            label.language = language;
+        else if (!distance)
+            others << language;
+    };
     while (!words.isEmpty()) {
         const Word word = words[0];
         if (word.text == u"hi" && !label.language.isEmpty()) {  // else it is Hindi
             label.kind = TrackLabel::forDeaf;
         } else if (const auto kind = kindOf(word.text)) {
             label.kind = std::max(label.kind, *kind);
+        } else if (const QStringList languages = languagesInSigns(word.text); !languages.isEmpty()) {
+            for (const QString& language : languages) add(language);
         } else if (const QString language = takeLanguage(words); !language.isEmpty()) {
-            if (label.language.isEmpty())
-                label.language = language;
-            else if (!languageDistance(label.language, language))
-                others << language;
+            add(language);
             continue;
         } else {
             others << word.text;

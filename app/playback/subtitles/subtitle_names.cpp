@@ -14,22 +14,17 @@ QString withoutLogin(const QString& address) {
     return login > host ? address.left(host) + address.mid(login + 1) : address;
 }
 
-QString folded(QString name) {
-    if (const qsizetype point = name.lastIndexOf('.'); point > name.lastIndexOf('/')) name.truncate(point);
+QString folded(const QString& name) {
     return name.normalized(QString::NormalizationForm_C).toCaseFolded();
 }
 
-// Its ending tells apart what is there in several formats.
-std::optional<TrackLabel> labelBehind(const QString& film, const QString& place, const QString& file) {
-    if (!place.startsWith(film)) return {};
-    std::optional<TrackLabel> label = TrackLabel::ofAddition(place.mid(film.size()));
-    if (label) label->name = (label->name + ' ' + file.section('.', -1).toLower()).trimmed();
-    return label;
+QString withoutEnding(const QString& place) {
+    const qsizetype point = place.lastIndexOf('.');
+    return point > place.lastIndexOf('/') ? place.left(point) : place;
 }
 
-}  // namespace
-
-QString placeWithoutEnding(const QString& url) {
+// As placeWithoutEnding, but with it.
+QString placeOf(const QString& url) {
     QString place = Paths::fromUrl(url);
     if (!Paths::isLocal(url)) {
         if (url.startsWith("http")) place = place.section('?', 0, 0);
@@ -38,8 +33,24 @@ QString placeWithoutEnding(const QString& url) {
     return folded(place);
 }
 
+// Its ending tells apart what is there in several formats. Some name the film with its own: "Film.mkv.srt".
+std::optional<TrackLabel> labelBehind(const QString& film, const QString& place, const QString& file) {
+    const QString start = withoutEnding(film), ending = film.mid(start.size());
+    if (!place.startsWith(start)) return {};
+    const bool isWhole = !ending.isEmpty() && (place + '.').startsWith(film + '.');
+    std::optional<TrackLabel> label = TrackLabel::ofAddition(place.mid(isWhole ? film.size() : start.size()));
+    if (label) label->name = (label->name + ' ' + file.section('.', -1).toLower()).trimmed();
+    return label;
+}
+
+}  // namespace
+
+QString placeWithoutEnding(const QString& url) {
+    return withoutEnding(placeOf(url));
+}
+
 std::optional<TrackLabel> subtitleLabel(const QString& film, const QString& name) {
-    return labelBehind(placeWithoutEnding(film).section('/', -1), folded(name), name);
+    return labelBehind(placeOf(film).section('/', -1), withoutEnding(folded(name)), name);
 }
 
 bool isSurelyText(const QString& file) {
@@ -47,7 +58,7 @@ bool isSurelyText(const QString& file) {
 }
 
 QList<FilmSubtitle> subtitlesOf(const QString& film, const QStringList& films, const QStringList& files) {
-    const QString start = placeWithoutEnding(film);
+    const QString whole = placeOf(film), start = withoutEnding(whole);
     QSet<QString> others;
     const auto hasLongerName = [&](const QString& place) {
         if (place == start) return false;
@@ -61,7 +72,7 @@ QList<FilmSubtitle> subtitlesOf(const QString& film, const QStringList& films, c
     QList<FilmSubtitle> found;
     for (const QString& file : files) {
         const QString place = placeWithoutEnding(file);
-        const auto label = labelBehind(start, place, file);
+        const auto label = labelBehind(whole, place, file);
         if (label && !hasLongerName(place)) found.append({file, *label});
     }
     std::ranges::stable_sort(found, {}, [](const FilmSubtitle& one) {

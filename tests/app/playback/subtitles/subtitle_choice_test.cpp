@@ -42,6 +42,11 @@ const FileCase fileCases[] = {
     {"Caf\u00e9 #1.mkv", "Cafe\u0301 #1.srt", "*Cafe\u0301 #1.srt"},
     {"Film.mkv", "Film.chs.srt, Film.zh-Hant.srt, Film_por.srt, Film.pt-BR.srt, Film - Deutsch.srt, Film Español.srt",
      "*Film - Deutsch.srt, Film Español.srt, Film.chs.srt, Film.pt-BR.srt, Film.zh-Hant.srt, Film_por.srt"},
+    {"Film.mkv", "Film.简体&英文.srt, Film.中英双语.srt, Film.Portuguese (Brazil).srt, Film.Español (España).srt",
+     "*Film.Español (España).srt, Film.Portuguese (Brazil).srt, Film.中英双语.srt, Film.简体&英文.srt"},
+    {"Film.mkv", "Film.mkv.srt, Film.mkv.fr.srt, Film.utf8.srt, Film.avi.srt, Film.mkv 2.srt",
+     "*Film.mkv.srt, Film.mkv.fr.srt, Film.utf8.srt"},
+    {"The.mkv", "The Brazil Job.srt, The.Brazil.srt, The French Guiana.srt, The 中.srt, The.英雄.srt", ""},
     {"S01E02.mkv", "S01E01.mkv, S01E01.de.srt, S01E02.en.srt, S01E03.de.srt", "*S01E02.en.srt"},
 };
 
