@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <QFile>
+#include <QHash>
 #include <QMap>
 #include <QSet>
 #include <algorithm>
@@ -128,11 +129,14 @@ bool moveWithLocks(const QString& from, const QString& to, const Origin& origin,
 // What tells a file from others of its name. Behind a film's there may be more than an ending: ".en.srt".
 QStringList endingsOf(const QStringList& paths) {
     QStringList endings;
-    QSet<QString> films;
+    QHash<QString, qsizetype> films;  // by their names with and without an ending; how long they are without
     for (const QString& path : paths) {
         const QString ending = isAnyFolder(path) ? QString() : DiskNames::endingOf(path.section(u'/', -1));
         endings.append(ending);
-        if (FileKinds::isFilmName(ending)) films.insert(path.chopped(ending.size()));
+        if (!FileKinds::isFilmName(ending)) continue;
+        const qsizetype length = path.size() - ending.size();
+        films.insert(path, length);
+        films.insert(path.left(length), length);
     }
     for (qsizetype i = 0; i < paths.size(); i++) {
         const QString place = paths[i].chopped(endings[i].size());
@@ -140,7 +144,7 @@ QStringList endingsOf(const QStringList& paths) {
         qsizetype end = place.size();
         while (end > folder && !films.contains(place.left(end))) end--;
         const bool isOfFilm = end > folder && !endings[i].isEmpty() && TrackLabel::ofAddition(place.mid(end));
-        if (isOfFilm) endings[i] = paths[i].mid(end);
+        if (isOfFilm) endings[i] = paths[i].mid(films.value(place.left(end)));
     }
     return endings;
 }

@@ -157,12 +157,14 @@ TEST_F(FileOperationsTest, MovesNeverReplace) {
     EXPECT_EQ(read(path("b/x.avi")), "yours") << "pasted where it was cut";
 
     // A search finds them in several folders.
-    const QStringList found{path("c/1.avi"), path("d/1.avi"), path("d/1.srt"), path("c/1.srt"), path("d/1.en.srt")};
+    const QStringList found{path("c/1.avi"), path("d/1.avi"),    path("d/1.srt"),
+                            path("c/1.srt"), path("d/1.en.srt"), path("d/1.avi.srt")};
     for (const QString& file : found) write(file, file.section('/', -2, -2).toUtf8());
     QDir().mkpath(path("e"));
     EXPECT_TRUE(FileOperations::paste(found, path("e")).left.isEmpty());
     EXPECT_EQ(read(path("e/1.avi")) + read(path("e/1.srt")), "cc");
     EXPECT_EQ(read(path("e/1 2.avi")) + read(path("e/1 2.srt")) + read(path("e/1 2.en.srt")), "ddd");
+    EXPECT_EQ(read(path("e/1 2.avi.srt")), "d") << "not beside the other film";
 }
 
 TEST_F(FileOperationsTest, WhatIsRememberedFollows) {
