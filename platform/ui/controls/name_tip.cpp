@@ -20,7 +20,8 @@ class NameTips : public QObject {
             case QEvent::Hide:
             case QEvent::Move:
             case QEvent::MouseButtonPress:
-                delete tip_;
+                // Later: Qt tells hidden icons that they have moved in the midst of painting what fades.
+                if (tip_) tip_->deleteLater();
                 return false;
             default:
                 return false;

@@ -357,6 +357,10 @@ TEST(Button, TellsTheMouseWhatItDoesNow) {
     auto* button = new Button("pause", "Pause", ButtonStyle::Plain, screen->view());
     button->show();
     for (const char* name : {"Pause", "Play"}) {
+        // While what fades is painted, Qt tells hidden icons that they have moved.
+        new Button("close", "Close", ButtonStyle::Plain, screen->view());
+        screen->view()->setOpacity(screen->view()->opacity() / 2);
+        touch::settle();
         button->setAccessibleName(name);
         QHelpEvent rest(QEvent::ToolTip, {5, 5}, button->mapToGlobal(QPoint(5, 5)));
         QCoreApplication::sendEvent(button, &rest);
