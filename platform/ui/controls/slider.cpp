@@ -68,15 +68,17 @@ void Slider::moveTo(double value) {
 void Slider::touchesBegan(const TouchEvent& event) {
     if (held_) return;
     held_ = true;
-    finger_ = event.touches.first().id;
-    last_ = event.touches.first().in(this);
+    const Touch finger = event.touches.first();
+    finger_ = finger.id;
+    last_ = finger.in(this);
     const QPointer<Slider> alive = this;
     emit pressed();
     if (!alive) return;
     const double range = maximum_ - minimum_;
     const double knobAt = track().left() + (range > 0 ? (value_ - minimum_) / range : 0) * track().width();
-    // On the knob it starts from where it is; elsewhere the knob comes to the finger.
-    if (std::abs(last_.x() - knobAt) > knob) {
+    // On the knob it starts from where it is; elsewhere the knob comes to the finger. That is wider than a knob, but a
+    // mouse means what it points at.
+    if (std::abs(last_.x() - knobAt) > (finger.isMouse() ? knob / 2 : knob)) {
         moveTo(minimum_ + (last_.x() - track().left()) / track().width() * range);
     }
     dragged_ = value_;

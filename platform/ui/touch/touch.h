@@ -16,6 +16,7 @@ struct Touch {
     qint64 time = 0;   // milliseconds
 
     QPointF in(const QWidget* widget) const;
+    bool isMouse() const { return id == 0; }  // fingers count from 1
 };
 
 struct TouchEvent {

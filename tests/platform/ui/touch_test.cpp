@@ -251,6 +251,23 @@ TEST(Gestures, TakeTheFingerFromAButtonButNotFromASlider) {
     EXPECT_NEAR(slider->value(), 0.5, 0.05);
 }
 
+TEST(Slider, ComesToAClickBesideItsKnobButLetsAFingerTakeIt) {
+    auto* screen = new ViewController;
+    touch::Window window(screen);
+    auto* slider = new Slider(screen->view());
+    slider->setGeometry(100, 100, 820, 44);
+    slider->setRange(0, 800);
+    slider->setValue(400);
+    slider->show();
+    touch::tap(slider, {425, 22});
+    EXPECT_DOUBLE_EQ(slider->value(), 415);
+    const QPoint beside = touch::inWindow(slider, {440, 22});
+    QPointingDevice* device = QTest::createTouchDevice();
+    QTest::touchEvent(window.windowHandle(), device).press(1, beside);
+    QTest::touchEvent(window.windowHandle(), device).release(1, beside);
+    EXPECT_DOUBLE_EQ(slider->value(), 415);
+}
+
 TEST(ScrubSlider, IsFinerFurtherAway) {
     auto* screen = new ViewController;
     touch::Window window(screen);
