@@ -11,6 +11,7 @@
 #include <QStyleOptionMenuItem>
 #include <QTimer>
 #include <QValidator>
+#include <algorithm>
 
 #include "platform/foundation/localization.h"
 #include "platform/ui/controls/label.h"
@@ -23,11 +24,17 @@ constexpr int inset = 12;
 constexpr int iconSize = 20;
 constexpr int fieldHeight = 36;  // of a search bar
 
-class FilterValidator : public QValidator {
+// Sees each change before it is made. A line that was copied whole has brought its end, which nobody would see.
+class OneLine : public QValidator {
   public:
-    FilterValidator(std::function<bool(const QString&)> filter, QObject* parent)
+    OneLine(std::function<bool(const QString&)> filter, QObject* parent)
         : QValidator(parent), filter_(std::move(filter)) {}
-    State validate(QString& text, int&) const override { return filter_(text) ? Acceptable : Invalid; }
+    State validate(QString& text, int& cursor) const override {
+        const auto isEnd = [](QChar letter) { return letter == u'\n' || letter == u'\r'; };
+        cursor -= int(std::count_if(text.cbegin(), text.cbegin() + cursor, isEnd));
+        text.removeIf(isEnd);
+        return !filter_ || filter_(text) ? Acceptable : Invalid;
+    }
 
   private:
     std::function<bool(const QString&)> filter_;
@@ -80,6 +87,7 @@ TextField::TextField(QWidget* parent) : View(parent), input_(new QLineEdit(this)
     input_->setFont(themeFont(16));
     input_->setAttribute(Qt::WA_MacShowFocusRect, false);
     input_->installEventFilter(this);
+    setFilter({});
     updateColors();
     connect(&Theme::current(), &Theme::changed, this, &TextField::updateColors);
     connect(input_, &QLineEdit::textChanged, this, &TextField::updateClearButton);
@@ -170,7 +178,7 @@ void TextField::setSelectsOnBegin(bool selects) {
 }
 
 void TextField::setFilter(std::function<bool(const QString&)> filter) {
-    input_->setValidator(filter ? new FilterValidator(std::move(filter), input_) : nullptr);
+    input_->setValidator(new OneLine(std::move(filter), input_));
 }
 
 void TextField::beginEditing() {

@@ -73,7 +73,6 @@ class TextField : public View {
     bool selectsOnBegin_ = false;
     bool isBeginning_ = false;  // the next click selects everything
     DelayedCalls held_;         // by a finger
-    std::function<bool(const QString&)> filter_;
 };
 
 // A field for what to look for. "Cancel" appears beside it while it is in use.

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <QAccessible>
+#include <QClipboard>
 #include <QHelpEvent>
 #include <QLineEdit>
 #include <QMenu>
@@ -418,6 +419,19 @@ TEST(TextField, HasItsMenuInTheUsersLanguage) {
         const std::unique_ptr<QMenu> menu(field.input()->createStandardContextMenu());
         EXPECT_EQ(menu->actions()[0]->text().remove('&').section('\t', 0, 0).toStdString(), text);
     }
+}
+
+TEST(TextField, TakesALineWithoutItsEnd) {
+    TextField field;
+    field.setText("Film");
+    field.input()->selectAll();
+    QGuiApplication::clipboard()->setText("The Lake\r\n");
+    field.input()->paste();
+    EXPECT_EQ(field.text(), "The Lake");
+    field.input()->setCursorPosition(4);
+    field.input()->paste();
+    EXPECT_EQ(field.text(), "The The LakeLake");
+    EXPECT_EQ(field.input()->cursorPosition(), 12);
 }
 
 TEST(TextField, AnswersFingersAsItDoesTheMouse) {
