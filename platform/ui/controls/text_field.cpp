@@ -114,23 +114,29 @@ void TextField::setPlaceholder(const QString& placeholder) {
 
 void TextField::setSecure(bool secure) {
     input_->setEchoMode(secure ? QLineEdit::Password : QLineEdit::Normal);
+    setKeyboard(keyboard_);
 }
 
 void TextField::setKeyboard(Keyboard keyboard) {
+    keyboard_ = keyboard;
+    const Qt::InputMethodHints asTyped = Qt::ImhNoAutoUppercase | Qt::ImhNoPredictiveText;
+    Qt::InputMethodHints hints = Qt::ImhNone;
     switch (keyboard) {
         case Keyboard::Text:
-            input_->setInputMethodHints(Qt::ImhNone);
             break;
         case Keyboard::Url:
-            input_->setInputMethodHints(Qt::ImhUrlCharactersOnly | Qt::ImhNoAutoUppercase | Qt::ImhNoPredictiveText);
+            hints = Qt::ImhUrlCharactersOnly | asTyped;
             break;
         case Keyboard::Number:
-            input_->setInputMethodHints(Qt::ImhDigitsOnly);
+            hints = Qt::ImhDigitsOnly;
             break;
         case Keyboard::Name:
-            input_->setInputMethodHints(Qt::ImhNoAutoUppercase | Qt::ImhNoPredictiveText);
+            hints = asTyped;
             break;
     }
+    // Else those of other languages would make words of a password, which nobody sees.
+    if (input_->echoMode() != QLineEdit::Normal) hints |= Qt::ImhHiddenText | Qt::ImhSensitiveData | asTyped;
+    input_->setInputMethodHints(hints);
 }
 
 void TextField::setAlignment(Qt::Alignment alignment) {

@@ -68,6 +68,7 @@ class TextField : public View {
     Icon leadingIcon_;
     QPointer<QWidget> trailing_;
     Button* clear_ = nullptr;
+    Keyboard keyboard_ = Keyboard::Text;
     bool clearButton_ = false;
     bool clearsOnBegin_ = false;
     bool selectsOnBegin_ = false;

@@ -434,6 +434,13 @@ TEST(TextField, TakesALineWithoutItsEnd) {
     EXPECT_EQ(field.input()->cursorPosition(), 12);
 }
 
+TEST(TextField, KeepsPasswordsFromKeyboardsThatMakeWords) {
+    TextField field;
+    field.setSecure(true);
+    field.setKeyboard(Keyboard::Name);
+    EXPECT_TRUE(field.input()->inputMethodHints() & Qt::ImhHiddenText);
+}
+
 TEST(TextField, AnswersFingersAsItDoesTheMouse) {
     auto* screen = new ViewController;
     touch::Window window(screen);
