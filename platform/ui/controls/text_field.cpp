@@ -314,6 +314,9 @@ bool TextField::eventFilter(QObject* object, QEvent* event) {
             input_->setCursorPosition(input_->selectionEnd());
             return true;
         }
+    } else if (event->type() == QEvent::InputMethod) {
+        const auto* keys = static_cast<QInputMethodEvent*>(event);  // on the screen
+        if (!keys->commitString().isEmpty() || !keys->preeditString().isEmpty()) isBeginning_ = false;
     } else if (event->type() == QEvent::ContextMenu) {
         if (std::exchange(isBeginning_, false)) selectAll();
         showMenu(static_cast<QContextMenuEvent*>(event)->globalPos());

@@ -496,14 +496,17 @@ TEST(TextField, IsReplacedAfterTheFirstTapAndChangedAfterTheSecond) {
     const auto click = [&](Qt::MouseButton button) {
         return [&, button] { QTest::mouseClick(window.windowHandle(), button, {}, place); };
     };
-    for (const std::function<void()>& tap :
-         {std::function<void()>(touchIt), {click(Qt::LeftButton)}, {click(Qt::RightButton)}}) {
-        EXPECT_EQ(selectedAfter(tap), field->text());
+    const auto lookElsewhere = [&] {
         {
             touch::Window other;  // where a new address is looked up
         }
         window.activateWindow();
         ASSERT_TRUE(QTest::qWaitForWindowActive(&window));
+    };
+    for (const std::function<void()>& tap :
+         {std::function<void()>(touchIt), {click(Qt::LeftButton)}, {click(Qt::RightButton)}}) {
+        EXPECT_EQ(selectedAfter(tap), field->text());
+        lookElsewhere();
         EXPECT_EQ(selectedAfter(tap), field->text()) << "a tap may be the way back";
         touch::key(&window, Qt::Key_Right);
         EXPECT_EQ(field->input()->cursorPosition(), field->text().size());
@@ -512,6 +515,13 @@ TEST(TextField, IsReplacedAfterTheFirstTapAndChangedAfterTheSecond) {
         EXPECT_EQ(selectedAfter(click(Qt::RightButton)), "") << "\"Paste\" adds to what is there by now";
         field->endEditing();
     }
+
+    selectedAfter(touchIt);
+    lookElsewhere();
+    QInputMethodEvent typed;  // by keys on the screen
+    typed.setCommitString("films.example");
+    QCoreApplication::sendEvent(field->input(), &typed);
+    EXPECT_EQ(selectedAfter(touchIt), "");
 }
 
 TEST(Accessibility, NamesAndWorksTheControls) {
