@@ -51,7 +51,7 @@ void TextSettingViewController::viewDidLoad() {
         unit->setColor(ColorRole::Secondary);
         field_->setTrailingView(unit);
         field_->setAlignment(Qt::AlignRight);
-        field_->setClearsOnBegin(true);
+        field_->setSelectsOnBegin(true);
     }
     connect(field_, &TextField::returned, this, [this] { goBack(); });
 }

@@ -175,10 +175,6 @@ void TextField::setClearButton(bool clearButton) {
     updateClearButton();
 }
 
-void TextField::setClearsOnBegin(bool clears) {
-    clearsOnBegin_ = clears;
-}
-
 void TextField::setSelectsOnBegin(bool selects) {
     selectsOnBegin_ = selects;
 }
@@ -327,11 +323,8 @@ bool TextField::eventFilter(QObject* object, QEvent* event) {
         if (isClick) selectAll();
         return true;
     } else if (event->type() == QEvent::FocusIn) {
-        // Coming back from its own menu or from another window isn't the beginning.
         const Qt::FocusReason reason = static_cast<QFocusEvent*>(event)->reason();
-        const bool returns = reason == Qt::PopupFocusReason || reason == Qt::ActiveWindowFocusReason;
-        if (clearsOnBegin_ && !returns) input_->clear();
-        // But the click that brings the window back doesn't place the cursor either, while everything is selected.
+        // The click that brings the window back doesn't place the cursor either, while everything is selected.
         const bool isWhole = reason == Qt::ActiveWindowFocusReason && input_->selectedText() == text();
         isBeginning_ = selectsOnBegin_ && (reason == Qt::MouseFocusReason || isWhole);
         ScreenKeyboard::show();

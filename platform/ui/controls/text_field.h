@@ -26,7 +26,6 @@ class TextField : public View {
     void setLeadingIcon(const Icon& icon);
     void setTrailingView(QWidget* view);  // owned by the field; a unit, a button...
     void setClearButton(bool clearButton);
-    void setClearsOnBegin(bool clears);
     // For a text that is replaced more often than changed: the first tap selects it all, the next one places the
     // cursor.
     void setSelectsOnBegin(bool selects);
@@ -70,7 +69,6 @@ class TextField : public View {
     Button* clear_ = nullptr;
     Keyboard keyboard_ = Keyboard::Text;
     bool clearButton_ = false;
-    bool clearsOnBegin_ = false;
     bool selectsOnBegin_ = false;
     bool isBeginning_ = false;  // the next click selects everything
     DelayedCalls held_;         // by a finger

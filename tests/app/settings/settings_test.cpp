@@ -244,6 +244,13 @@ TEST_F(SettingsTest, WhoTypesNothingChangesNothing) {
     SettingsStore::set("DownloadPath", "/Movies");  // the folder was renamed
     navigation->popTo(screen);
     EXPECT_EQ(SettingsStore::text("DownloadPath"), "/Movies");
+
+    SettingsStore::set("VideoSkipBeginningTime", 30);
+    auto* time = new TextSettingViewController({"VideoSkipBeginningTime", "Time", {}, Keyboard::Number, "sec"});
+    navigation->push(time);
+    touch::tap(time->field()->input());
+    navigation->popTo(screen);
+    EXPECT_EQ(SettingsStore::number("VideoSkipBeginningTime"), 30) << "a tap alone is no answer";
 }
 
 TEST_F(SettingsTest, WhatWasTypedSurvivesOtherWindowsAndTheEnd) {
