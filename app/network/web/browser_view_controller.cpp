@@ -68,7 +68,8 @@ QString withEnding(const QString& fileName, const QString& mimeType) {
     return fileName;
 }
 
-QString completed(const QString& typed) {
+QString completed(const QString& text) {
+    const QString typed = text.trimmed();  // keyboards leave a space behind what they complete
     if (typed.isEmpty() || typed == blankPage) return blankPage;
     return isOnServer(typed) ? typed : "http://" + typed;
 }

@@ -238,7 +238,7 @@ TEST_F(WebTest, ANewStartPageComesWhereNobodyHasGoneFurther) {
     };
     EXPECT_FALSE(hasSearch());
     SettingsStore::set("BrowserSearchAddress", url("search"));
-    SettingsStore::set("BrowserStartPage", url("first.html"));
+    SettingsStore::set("BrowserStartPage", url("first.html") + ' ');
     EXPECT_TRUE(shows(page, url("first.html")));
     EXPECT_TRUE(hasSearch());
 
