@@ -93,6 +93,7 @@ void WebView::start(decltype(&makeWebEnginePage) make) {
     page_.reset(make(this, Paths::caches() + "/web", listener));
     page_->widget()->setGeometry(rect());
     page_->widget()->show();
+    setFocusProxy(page_->widget());
     page_->load(url);
 }
 

@@ -143,7 +143,7 @@ void BrowserViewController::viewDidLoad() {
     });
     connect(bar_->urlField, &TextField::returned, this, [this] {
         const QString typed = bar_->urlField->text().trimmed();
-        bar_->urlField->endEditing();
+        browserView_->setFocus();
         bar_->urlField->setText(typed);
         showHost();  // the page may never come, and its address stay as it was typed
         open(typed);
@@ -260,7 +260,7 @@ void BrowserViewController::login(const QUrl& url) {
 void BrowserViewController::search() {
     const QString terms = bar_->searchField->text().trimmed();
     if (terms.isEmpty()) return;
-    bar_->searchField->endEditing();
+    browserView_->setFocus();
     const QString engine = completed(SettingsStore::text("BrowserSearchAddress"));
     const QString address = engine + (engine.contains(u'?') ? "&q=" : "?q=") +
                             QString::fromLatin1(QUrl::toPercentEncoding(terms, " ").replace(' ', '+'));

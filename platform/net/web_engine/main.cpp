@@ -347,6 +347,7 @@ class Windows : public WebEnginePage {
         if (!windows_.empty()) leaveFullScreen();
         place_.addWidget(&window->view);
         place_.setCurrentWidget(&window->view);
+        place_.setFocusProxy(&window->view);
         windows_.push_back(std::move(window));
         constexpr size_t mostCovered = 2;  // of those that stay as they were: phones have little memory
         if (windows_.size() > mostCovered + 1) windows_[windows_.size() - mostCovered - 2]->rest();
@@ -358,6 +359,7 @@ class Windows : public WebEnginePage {
         const std::unique_ptr<Window> closed = std::move(windows_.back());
         windows_.pop_back();
         place_.setCurrentWidget(&top().view);
+        place_.setFocusProxy(&top().view);
         top().page.isLoading() ? listener_.started() : listener_.finished(false);
     }
 

@@ -257,6 +257,19 @@ TEST_F(WebTest, ANewStartPageComesWhereNobodyHasGoneFurther) {
     openSources();
 }
 
+TEST_F(WebTest, TypingGoesOnInThePageThatWasAskedFor) {
+    serve("page.html", "<html><input autofocus oninput='location.hash = value'>");
+    openMenu("Web");
+    auto* screen = top<BrowserViewController>();
+    enter(screen->view(), url("page.html"));
+    ASSERT_TRUE(shows(screen->browserView(), url("page.html")));
+    EXPECT_TRUE(waitFor([&] {
+        QTest::keyClick(app->window()->windowHandle(), Qt::Key_A);
+        return screen->browserView()->url().hasFragment();
+    }));
+    openSources();
+}
+
 TEST_F(WebTest, PagesMayAskButNotForEver) {
     serve("page.html", "<html>Welcome</html>");
     serve("trap.html", "<html><script>setInterval(() => location = 'film.avi', 100)</script></html>");
