@@ -202,6 +202,7 @@ void PlaybackViewController::viewWillAppear() {
     filmWindow_->enter();
     playerView_->startPictures();
     if (hiddenControl_) toggleControls();
+    if (session_.isLoaded()) hideControlsAfter(controlsStay);
     playbackChanged();
 }
 
@@ -420,7 +421,10 @@ void PlaybackViewController::leaveFront() {
 
 void PlaybackViewController::returnToFront() {
     controls_->hideScrubbingSpeed();
-    if (delegate().isPlaybackInFront) playerView_->startPictures();
+    if (delegate().isPlaybackInFront) {
+        playerView_->startPictures();
+        if (!hiddenControl_) hideControlsAfter(controlsStay);
+    }
     filmWindow_->keepAwake(isPictureSeen());
 }
 

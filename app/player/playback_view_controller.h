@@ -120,6 +120,7 @@ class PlaybackViewController : public ViewController {
     void applicationWillTerminate();
 
     // Controls
+    void keepControls();  // a while longer
     void disableControls();
     void enableControls();
     void enableSteps();

@@ -64,13 +64,9 @@ void PlaybackViewController::connectControls() {
     on(c.shareButton, &PlaybackViewController::sharePhoto);
     on(c.repeatModeButton, [this] { showPopover(new RepeatModeViewController, controls_->repeatModeButton); });
 
-    // Nobody wants them to go in the middle of what he does.
-    const auto stay = [this] {
-        if (delayed_.isPending("autohide")) hideControlsAfter(controlsStay);
-    };
-    for (Button* button : c.buttons()) on(button, stay);
-    connect(c.volumeView, &Slider::released, this, stay);
-    connect(c.seekView, &SeekBar::scrubbingEnded, this, stay);
+    for (Button* button : c.buttons()) on(button, &PlaybackViewController::keepControls);
+    connect(c.volumeView, &Slider::released, this, &PlaybackViewController::keepControls);
+    connect(c.seekView, &SeekBar::scrubbingEnded, this, &PlaybackViewController::keepControls);
     connect(&c, &PlayerControls::freeAreaChanged, this, [this] {
         placePanels();
         placeSubtitles();
@@ -151,6 +147,11 @@ void PlaybackViewController::hideControlsAfter(int milliseconds) {
     });
 }
 
+// Nobody wants them to go in the middle of what he does.
+void PlaybackViewController::keepControls() {
+    if (delayed_.isPending("autohide")) hideControlsAfter(controlsStay);
+}
+
 void PlaybackViewController::notify(const QString& text, const Icon& icon) {
     showNotice(text, icon, nullptr, isVisible() ? view()->height() - controls_->freeArea().bottom() : 0);
 }
@@ -220,6 +221,7 @@ void PlaybackViewController::showPopover(ViewController* content, QWidget* sende
     popButton_ = sender;
     popController_ = new Popover(new NavigationController(content), this);
     connect(popController_, &Popover::closed, popController_, &QObject::deleteLater);
+    connect(popController_, &Popover::closed, this, &PlaybackViewController::keepControls);
     presentPopover();
 }
 
@@ -264,6 +266,7 @@ void PlaybackViewController::askToDelete() {
             (new Alert({}, text, {localized("OK")}))->show();
         });
     });
+    connect(question_, &Alert::closed, this, &PlaybackViewController::keepControls);
     // The list plays on behind it, and "OK" would delete a file that wasn't meant.
     connect(&session_, &PlaySession::itemChanged, question_, [this, question = question_, meant = url()] {
         if (url() != meant) question->dismiss();
@@ -292,6 +295,7 @@ void PlaybackViewController::showPanel(NudgePanel panel, bool shown) {
         const char* names[] = {"Subtitle Delay", "Audio Delay", "Speed"};
         view = new StepPanel(localized(names[int(panel)]), speed ? 0.01 : 0.1, this->view());
         connect(view, &StepPanel::stepped, this, [this, panel](double step) { nudge(panel, step); });
+        connect(view, &StepPanel::stepped, this, &PlaybackViewController::keepControls);
         connect(view, &StepPanel::closed, this, [this, panel] { showPanel(panel, false); });
     }
     if (!view) return;

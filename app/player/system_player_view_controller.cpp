@@ -274,6 +274,7 @@ void SystemPlayerViewController::chooseTrack(TracksPanelPart category, Button* s
     connect(&session_, &PlaySession::tracksChanged, list, &TracksViewController::tracksChanged);
     trackPopover_ = new Popover(new NavigationController(list), this);
     connect(trackPopover_, &Popover::closed, trackPopover_, &QObject::deleteLater);
+    connect(trackPopover_, &Popover::closed, this, [this] { showControls(true); });
     connect(&session_, &PlaySession::opening, trackPopover_, &Popover::dismiss);
     trackPopover_->present(sender, {}, Arrow::Up);
 }

@@ -7,6 +7,7 @@
 #include "app/shell/picker_view_controller.h"
 #include "engine/base/player_bridge.h"
 #include "platform/ui/controls/label.h"
+#include "platform/ui/layers/popover.h"
 #include "platform/ui/screens/navigation_controller.h"
 #include "tests/app/player/player_test_screen.h"
 
@@ -384,6 +385,28 @@ TEST_F(GesturesTest, TheControlsStayForTheMouse) {
     EXPECT_TRUE(controls->isVisible()) << "after the click that follows the move";
     screen->hideControlsAfter(10);
     EXPECT_TRUE(touch::waitFor([&] { return !controls->isVisible(); }));
+}
+
+TEST_F(GesturesTest, TheControlsStayForAWhileAfterTheyWereUsed) {
+    open({"a.mkv"});
+    loaded();
+    const PlayerControls* controls = screen->controls();
+    touch::tap(controls->videoTrackButton);
+    Button* faster = touch::button(screen->view(), "Speed 0.01");
+    screen->hideControlsAfter(1000);
+    touch::tap(faster);
+    touch::settle(1100);
+    EXPECT_TRUE(controls->isVisible()) << "after a step in a panel";
+
+    touch::tap(controls->ratioButton);
+    screen->hideControlsAfter(1000);
+    screen->findChild<Popover*>()->dismiss();
+    touch::settle(1100);
+    EXPECT_TRUE(controls->isVisible()) << "after a list";
+
+    screen->showPlaylist();
+    screen->comeBack();
+    EXPECT_TRUE(touch::waitFor([&] { return !controls->isVisible(); })) << "after a return";
 }
 
 TEST_F(GesturesTest, ThePointerThatHasOpenedAFilmGoesWithTheControls) {
