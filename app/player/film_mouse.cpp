@@ -9,17 +9,23 @@
 #include "platform/ui/touch/moment.h"
 
 bool FilmMouse::moves(const QEvent* event) {
+    constexpr int soon = 300;  // milliseconds
+    const double now = presentMoment();
     if (event->type() == QEvent::Leave || event->type() == QEvent::TouchBegin) place_.reset();
+    if (event->type() == QEvent::TouchBegin) isFirstClick_ = hasCalled_ = false;
+    if (event->type() == QEvent::MouseButtonPress) {
+        isFirstClick_ = std::exchange(hasCalled_, false);
+        clicked_ = now;
+    }
     if (event->type() != QEvent::MouseMove) return false;
     const auto* mouse = static_cast<const QMouseEvent*>(event);
     if (mouse->buttons() != Qt::NoButton) return false;
     // Some touch screens act as a mouse that jumps to the finger and clicks: a single step isn't a movement.
-    const double now = presentMoment();
-    const bool goesOn = now - std::exchange(moved_, now) < 300;
+    const bool goesOn = now - std::exchange(moved_, now) < soon;
     place_.reset();
     if (!goesOn) return false;
     place_ = screen_.view()->mapFromGlobal(mouse->globalPosition()).toPoint();
-    if (!isShown_) hasCalled_ = true;
+    if (!isShown_) hasCalled_ = now - clicked_ > soon;  // else the click has
     return true;
 }
 
@@ -36,5 +42,5 @@ void FilmMouse::show(bool shown) {
 }
 
 bool FilmMouse::clicksFirst() {
-    return std::exchange(hasCalled_, false);
+    return std::exchange(isFirstClick_, false);
 }

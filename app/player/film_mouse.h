@@ -21,12 +21,13 @@ class FilmMouse {
     // The controls come or go, and the pointer with them. Widgets alone would go on showing the arrow after a click in
     // a list has opened the film, until the mouse moves.
     void show(bool shown);
-    // The first click after it has called the controls: the hand that did so doesn't mean them to go.
+    // Whether the last click was the first one after it has called the controls: the hand that did so doesn't mean them
+    // to go.
     bool clicksFirst();
 
   private:
     ViewController& screen_;
-    double moved_ = -INFINITY;     // the last moment when it did
+    double moved_ = -INFINITY, clicked_ = -INFINITY;  // the last moments when it did
     std::optional<QPoint> place_;  // where it rests on the screen; nowhere after a finger, or outside the window
-    bool isShown_ = true, hasCalled_ = false;
+    bool isShown_ = true, hasCalled_ = false, isFirstClick_ = false;
 };

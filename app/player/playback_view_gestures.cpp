@@ -195,7 +195,9 @@ void PlaybackViewController::handleTap(const Touch& touch) {
         if (pausedByTap_)
             togglePause();
         else if (!mouse_.clicksFirst())
-            delayed_.after(secondTap, "toggle", [this] { toggleControls(); });
+            delayed_.after(secondTap, "toggle", [this, hidden = hiddenControl_] {
+                if (hiddenControl_ == hidden) toggleControls();  // else they have come or gone meanwhile
+            });
     }
 }
 

@@ -387,6 +387,31 @@ TEST_F(GesturesTest, TheControlsStayForTheMouse) {
     EXPECT_TRUE(touch::waitFor([&] { return !controls->isVisible(); }));
 }
 
+TEST_F(GesturesTest, AClickMeansTheControlsThatItSaw) {
+    start();
+    const PlayerControls* controls = screen->controls();
+    const auto moveTo = [&](QPoint place) {
+        const touch::StoppedTime time;
+        for (int step = 3; step >= 0; --step) QTest::mouseMove(window.windowHandle(), place + QPoint(step, 0));
+    };
+    touch::tap(screen->view(), {300, 300});
+    moveTo({320, 300});
+    touch::settle(450);
+    EXPECT_TRUE(controls->isVisible()) << "the movement has called them as well";
+
+    screen->hideControlsAfter(250);
+    touch::tap(screen->view(), {300, 300});
+    touch::settle(450);
+    EXPECT_FALSE(controls->isVisible()) << "they have gone meanwhile";
+
+    touch::settle(350);
+    moveTo({320, 300});
+    touch::tap(controls->playPauseButton);
+    touch::tap(screen->view(), {300, 300});
+    touch::settle(450);
+    EXPECT_FALSE(controls->isVisible()) << "the first click was another one";
+}
+
 TEST_F(GesturesTest, TheControlsStayForAWhileAfterTheyWereUsed) {
     open({"a.mkv"});
     loaded();
