@@ -9,7 +9,7 @@ class QWidget;
 class ViewController;
 
 // The mouse over a film. It calls the controls, keeps those that it rests on, and is seen as long as they are. Each
-// film's screen has one.
+// film's screen has one, and so has that with photos.
 class FilmMouse {
   public:
     explicit FilmMouse(ViewController& screen) : screen_(screen) {}

@@ -2,6 +2,7 @@
 
 #include <QCoreApplication>
 #include <QKeyEvent>
+#include <QWindow>
 
 #include "app/data/settings_store.h"
 #include "app/playback/remote_file.h"
@@ -88,8 +89,28 @@ void PhotoViewController::viewDidLayout() {
     for (int i = 0; i < buttons.size(); i++) buttons[i]->setGeometry({QPoint(i * slot.width(), 0), slot});
 }
 
+void PhotoViewController::viewDidAppear() {
+    window_ = view()->window()->windowHandle();
+    if (window_) window_->installEventFilter(this);
+    showMouse();
+}
+
 void PhotoViewController::viewWillDisappear() {
     setSlideShow(false);
+    if (window_) window_->removeEventFilter(this);
+    mouseRests_.cancelAll();
+    mouse_.show(true);
+}
+
+bool PhotoViewController::eventFilter(QObject* object, QEvent* event) {
+    if (mouse_.moves(event)) showMouse();
+    return ViewController::eventFilter(object, event);
+}
+
+void PhotoViewController::showMouse() {
+    constexpr int rest = 3000;  // milliseconds
+    mouse_.show(true);
+    mouseRests_.after(rest, "hide", [this] { mouse_.show(false); });
 }
 
 bool PhotoViewController::keyPressed(QKeyEvent* event) {

@@ -3,11 +3,13 @@
 #include <memory>
 
 #include "app/library/photos/photo_pager.h"
+#include "app/player/film_mouse.h"
 #include "app/shell/folder_door.h"
 #include "platform/ui/delayed_calls.h"
 #include "platform/ui/screens/view_controller.h"
 
 class KeepAwake;
+class QWindow;
 
 // The photo viewer: pictures of the library or a server one at a time, with a slide show and a button that saves to the
 // album.
@@ -25,8 +27,10 @@ class PhotoViewController : public ViewController {
   protected:
     void viewDidLoad() override;
     void viewDidLayout() override;
+    void viewDidAppear() override;
     void viewWillDisappear() override;
     bool keyPressed(QKeyEvent* event) override;
+    bool eventFilter(QObject* object, QEvent* event) override;
 
   private:
     PhotoViewController(const QStringList& paths, int curIndex, const FolderPass& pass);
@@ -40,6 +44,7 @@ class PhotoViewController : public ViewController {
     bool isSlideShowOn() const { return slideShow_.isPending("next"); }
     void keepAwake();
     void savePicture();
+    void showMouse();  // for a moment
 
     const int curIndex_;
     const FolderPass pass_;
@@ -48,6 +53,9 @@ class PhotoViewController : public ViewController {
     DelayedCalls slideShow_;
     std::unique_ptr<KeepAwake> awake_;  // while the slide show is watched
     bool barsShown_ = true;
+    FilmMouse mouse_{*this};
+    DelayedCalls mouseRests_;
+    QPointer<QWindow> window_;  // that we hear the mouse of
 
     QPointer<PhotoPager> pager_;
     View* toolbar_ = nullptr;

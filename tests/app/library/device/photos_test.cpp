@@ -274,6 +274,11 @@ TEST_F(PhotosTest, GoRoundInASlideShowUntilAStep) {
     tap(sheet(), "Next photo");
     EXPECT_TRUE(touch::button(sheet(), "Slide show"));
     viewer->disconnect(pager);
+
+    const QWindow* window = app->window()->windowHandle();
+    EXPECT_TRUE(touch::waitFor([&] { return window->cursor().shape() == Qt::BlankCursor; })) << "it lies over each";
+    screens().dismiss();
+    EXPECT_NE(window->cursor().shape(), Qt::BlankCursor);
 }
 
 TEST_F(PhotosTest, AreSavedWholeOrNotAtAll) {
