@@ -135,6 +135,7 @@ std::optional<QString> WebView::ask(const WebEnginePage::Question& question) {
 }
 
 void WebView::load(const QUrl& url) {
+    isTapped_ = false;  // the page that comes, which may choose a field by itself
     if (page_) return page_->load(url);
     if (isBlankPage(url)) return stopLoading();
     const bool isUnderWay = !std::exchange(awaited_, url).isEmpty();
