@@ -143,7 +143,7 @@ void BrowserViewController::viewDidLoad() {
     });
     connect(bar_->urlField, &TextField::returned, this, [this] {
         const QString typed = bar_->urlField->text().trimmed();
-        browserView_->setFocus();
+        giveKeyboardToPage(bar_->urlField);
         bar_->urlField->setText(typed);
         showHost();  // the page may never come, and its address stay as it was typed
         open(typed);
@@ -257,10 +257,17 @@ void BrowserViewController::login(const QUrl& url) {
                          });
 }
 
+// The first page takes it only once it is there. Nobody has it until then: from a field it would be taken again, even
+// while somebody types there.
+void BrowserViewController::giveKeyboardToPage(TextField* from) {
+    from->endEditing();
+    browserView_->setFocus();
+}
+
 void BrowserViewController::search() {
     const QString terms = bar_->searchField->text().trimmed();
     if (terms.isEmpty()) return;
-    browserView_->setFocus();
+    giveKeyboardToPage(bar_->searchField);
     const QString engine = completed(SettingsStore::text("BrowserSearchAddress"));
     const QString address = engine + (engine.contains(u'?') ? "&q=" : "?q=") +
                             QString::fromLatin1(QUrl::toPercentEncoding(terms, " ").replace(' ', '+'));

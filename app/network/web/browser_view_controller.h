@@ -14,6 +14,7 @@ class Alert;
 class BrowserBar;
 class Label;
 class QShortcut;
+class TextField;
 class WebView;
 
 // The web browser. A link to a film isn't opened as a page: it is offered to be played or downloaded.
@@ -37,6 +38,7 @@ class BrowserViewController : public PaneViewController {
     void openStartURL();
     void open(const QString& typed);
     void load(const QUrl& url);
+    void giveKeyboardToPage(TextField* from);
     void search();
     void bookmark();
     bool shouldStartLoad(const QUrl& url);

@@ -261,11 +261,14 @@ TEST_F(WebTest, TypingGoesOnInThePageThatWasAskedFor) {
     serve("page.html", "<html><input autofocus oninput='location.hash = value'>");
     openMenu("Web");
     auto* screen = top<BrowserViewController>();
+    auto* address = screen->view()->findChild<TextField*>();
+    address->beginEditing();
     enter(screen->view(), url("page.html"));
+    EXPECT_FALSE(address->isEditing()) << "it would keep a phone's keyboard up until the page is there";
     ASSERT_TRUE(shows(screen->browserView(), url("page.html")));
-    EXPECT_TRUE(waitFor([&] {
+    EXPECT_TRUE(waitFor([&] {  // it takes keys only once it is drawn, and chokes on hundreds before
         QTest::keyClick(app->window()->windowHandle(), Qt::Key_A);
-        return screen->browserView()->url().hasFragment();
+        return touch::waitFor([&] { return screen->browserView()->url().hasFragment(); }, 2000);
     }));
     openSources();
 }
