@@ -27,6 +27,11 @@ struct TableView::Private {
         int top;
         int height;
     };
+    struct Seen {  // a row that was on screen
+        RowIndex row;
+        QString shown;
+        int top;
+    };
     struct EditControls {
         Button* remove = nullptr;
         View* handle = nullptr;
@@ -87,6 +92,7 @@ struct TableView::Private {
     void measureAgain();
     bool isStale() const;
     bool hasOtherRows() const;
+    int follow(const std::vector<Seen>& seen);  // after a change; answers how much more lies above them
 
     // The cells that show it.
     double displaced(int top) const;

@@ -57,17 +57,20 @@ void TableView::setSource(TableSource* source) {
 void TableView::reload() {
     MainThread::assertCurrent();
     d->closeGaps();
-    d->endSwipe();
     d->dropDrag();
+    std::vector<Private::Seen> seen;
     std::map<RowIndex, TableCell*> held;
-    for (const auto& [row, cell] : std::exchange(d->cells, {}))
+    for (const auto& [row, cell] : std::exchange(d->cells, {})) {
+        seen.push_back({row, cell->shown_, d->sections[row.section].rowTop(row.row)});
         TouchRouter::instance().isOn(cell) ? void(held[row] = cell) : d->recycle(cell);
+    }
     d->build();
     if (d->source) d->measureRows();
     d->keep(held);
+    const int grownAbove = d->follow(seen);
     if (selected_ && !d->has(*selected_)) selected_.reset();
     if (d->focused && !d->has(*d->focused)) d->focused.reset();
-    setContentSize(QSizeF(width(), d->source ? d->height : 0));
+    setContentSize(QSizeF(width(), d->source ? d->height : 0), grownAbove);
     d->place();
     if (!d->source) {
         for (TableCell* cell : d->pool) cell->hide();
@@ -368,6 +371,7 @@ void TableView::focusOutEvent(QFocusEvent* event) {
 void TableView::touchesBegan(const TouchEvent& event) {
     const Touch& finger = event.touches.first();
     const bool isSecondHalf = finger.tapCount == 2;
+    if (d->swiped && !d->cells.contains(*d->swiped)) d->endSwipe();  // nobody sees it any longer
     if (!isSecondHalf) d->tapCloses = d->swiped.has_value();
     if (d->swiped || d->tapCloses) {
         // This touch does nothing else, nor does the rest of a double tap that has opened the question or closed it.

@@ -31,8 +31,8 @@ class TableSource {
     // A view of your own instead of the header's text; the table owns it from then on, and asks again at each reload.
     virtual QWidget* headerView(int section) { return nullptr; }
 
-    // What no other row has. By it a row is found that is under a finger while the table is reloaded, wherever it is by
-    // then. Without a key it is only known again in its old place, by its text.
+    // What no other row has. By it the rows that are seen, swiped or under a finger are found again when the table is
+    // reloaded, wherever they are by then. Without a key a row is only known in its old place, by its text.
     virtual QString rowKey(RowIndex row) { return {}; }
     virtual bool canTap(RowIndex row) { return true; }
     // The row stays selected until deselect(), which suits a row whose pane stays open; call it for the others.
@@ -60,7 +60,8 @@ class TableView : public ScrollView {
     ~TableView() override;
 
     void setSource(TableSource* source);  // must outlive the table, or be reset to null
-    // Keeps the place and the selection as far as the rows are still there, and a finger on the row that it is on.
+    // Keeps the selection as far as the rows are still there, and a finger on the row that it is on. What is seen stays
+    // where it is, whatever comes or goes above it; only at the top, new rows push it down.
     void reload();
     // The rows are the same, but not what they say: nothing flickers, and what is on screen stays there. Whatever has
     // begun goes on: a finger on a row, rows on the move.

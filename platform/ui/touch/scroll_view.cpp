@@ -179,7 +179,8 @@ QPointF ScrollView::kept(QPointF offset) const {
 void ScrollView::setContentSize(const QSizeF& size, double grownAbove) {
     contentSize_ = size;
     dragStart_.ry() += grownAbove;
-    y_.target += grownAbove;
+    const double first = start(Qt::Vertical);
+    if (y_.target > first) y_.target = std::clamp(y_.target + grownAbove, first, end(Qt::Vertical));
     const QPointF offset = offset_ + QPointF(0, grownAbove);
     moveTo(dragging_ || isMoving() ? offset : kept(offset));
     indicator_->follow(false);

@@ -192,6 +192,42 @@ TEST(TableView, KeepsAFingerToItsRowWhileOthersComeAndGo) {
     }
 }
 
+TEST(TableView, HoldsWhatIsSeenWhileOthersComeAndGo) {
+    auto* rows = new Rows(60);
+    rows->hasKeys = true;
+    touch::Window window(rows);
+    rows->table->setOffset({0, 20.5 * measure::row});
+    touch::settle();
+    const auto place = [&] { return rows->table->rowRect({0, int(rows->names.indexOf("Row 27"))}).top(); };
+    const int before = place();
+    const auto staysWhile = [&](const std::function<void(QStringList & names)>& change) {
+        change(rows->names);
+        rows->table->reload();
+        return place() == before;
+    };
+    EXPECT_TRUE(staysWhile([](QStringList& names) { names.insert(5, "Above"); }));
+    EXPECT_TRUE(staysWhile([](QStringList& names) { names.remove(2, 3); }));
+    EXPECT_TRUE(staysWhile([](QStringList& names) { names.insert(names.indexOf("Row 22"), "In sight"); }));
+    EXPECT_TRUE(staysWhile([](QStringList& names) { names.move(names.indexOf("Row 21"), 0); }));
+
+    touch::drag(rows->table, {500, before + 30}, {300, before + 32});
+    touch::rest();
+    EXPECT_TRUE(staysWhile([](QStringList& names) { names.insert(names.indexOf("Row 27"), "Just above"); }));
+    touch::tap(touch::button(rows->table, "Delete"));
+    touch::rest();
+    EXPECT_FALSE(rows->names.contains("Row 27"));
+    EXPECT_EQ(rows->names.size(), 59);
+
+    // Whoever is at the top, or on the way there, sees what comes.
+    rows->table->setOffset({}, true);
+    rows->names.prepend("First");
+    rows->table->reload();
+    EXPECT_TRUE(touch::waitFor([&] { return !rows->table->isMoving(); }));
+    rows->names.prepend("Before it");
+    rows->table->reload();
+    EXPECT_EQ(rows->shown().mid(0, 2), (QStringList{"Before it", "First"}));
+}
+
 TEST(TableView, RefreshesWhatIsOnScreenWhereItStands) {
     auto* rows = new Rows(50);
     touch::Window window(rows);
