@@ -42,7 +42,8 @@ ResumeRecord recordIn(const QVariantMap& record) {
             record.value("MySubDelayTime").toFloat(),
             record.value("SoundTrack").toString(),
             record.value("SubtitleTrack").toString(),
-            std::clamp(record.value(balanceKey).toInt(), -1, 1)};
+            std::clamp(record.value(balanceKey).toInt(), -1, 1),
+            record.value("FileIdentity").toLongLong()};
 }
 
 // What nobody has to wait for.
@@ -104,7 +105,8 @@ void writeWaiting(const QString& url) {
         QVariantMap values{{"FilePosition", record->position},
                            {"FileEndPosition", record->end},
                            {"SubDelayTime", double(record->subDelay)},
-                           {"MySubDelayTime", double(record->shownSubtitleDelay)}};
+                           {"MySubDelayTime", double(record->shownSubtitleDelay)},
+                           {"FileIdentity", record->file}};
         if (!record->sound.isEmpty()) values["SoundTrack"] = record->sound;
         if (!record->subtitles.isEmpty()) values["SubtitleTrack"] = record->subtitles;
         records.removeIf(holdsPassword);

@@ -10,6 +10,7 @@ struct ResumeRecord {
     float shownSubtitleDelay = 0;  // the one that the user sees
     QString sound, subtitles;      // the tracks that the user has chosen, in words of the player's
     int balance = 0;               // of the sound: -1 left, 1 right. It is kept by itself
+    qint64 file = 0;               // its DiskNames::identityOf() then; 0 where that isn't known, or it was half a film
 };
 
 namespace ResumeRecords {

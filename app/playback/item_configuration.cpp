@@ -15,6 +15,7 @@
 #include "app/playback/subtitles/subtitle_files.h"
 #include "platform/foundation/disk_names.h"
 #include "platform/foundation/paths.h"
+#include "platform/media/library/media_probe.h"
 
 namespace {
 
@@ -70,6 +71,7 @@ void configureLocal(const QString& url, ItemConfiguration& configuration) {
     load.still_arrives = [recordKey] { return ArrivingFiles::hold(recordKey->get()); };
     load.lacks_rest = [recordKey] { return ArrivingFiles::lackRest(recordKey->get()); };
     load.file_size = DiskNames::sizeOf(path).untilKnown(0);
+    configuration.file = DiskNames::identityOf(path);
     const QString key = FileSettingsRecord::keyOf(path, load.file_size);
     load.settings_key = key.toStdString();
     useThreads(load, true);
@@ -99,6 +101,14 @@ int startBefore(int seconds) {
     return seconds > 3 ? seconds - 3 : seconds;
 }
 
+// One that has got the name of a film that is gone. The same film may have been copied, or come back from a converter.
+bool isOfAnotherFilm(const ResumeRecord& record, const QString& url, const ItemConfiguration& configuration) {
+    const bool isSameFile = !record.file || !configuration.file || record.file == configuration.file;
+    if (isSameFile || record.end <= 0 || configuration.load.lacks_rest()) return false;
+    const double length = MediaProbe(Paths::fromUrl(url)).length(), before = double(record.end);
+    return length > 0 && std::abs(length - before) > 3 + 0.03 * before;  // players don't measure alike
+}
+
 void configureStart(const QString& url, ItemConfiguration& configuration) {
     const auto record = ResumeRecords::find(url);
     if (record) {
@@ -107,7 +117,7 @@ void configureStart(const QString& url, ItemConfiguration& configuration) {
     }
     if (SettingsStore::isOn("VideoStartPlace")) return;
     const bool isSong = FileKinds::isMusicName(url);  // without leader and trailer
-    if (record) {
+    if (record && !isOfAnotherFilm(*record, url, configuration)) {
         configuration.shownSubtitleDelay = record->shownSubtitleDelay;
         // Whoever has left it in its trailer has seen it.
         const double rest = record->end > 0 ? double(record->end - record->position) : INFINITY;

@@ -40,6 +40,7 @@ struct ItemConfiguration {
     QList<FilmSubtitle> subtitles;       // the files beside it
     QList<FilmSubtitle> drawnSubtitles;  // the sets of pictures among them
     bool hasOnlyDrawnSubtitles = false;
+    qint64 file = 0;              // its DiskNames::identityOf()
     double left = 0;              // exactly there; its start position is a little earlier
     bool skipsBeginning = false;  // that is what its start position is for
     bool boostsSound = false;

@@ -729,7 +729,8 @@ void PlaySession::keepPlace() {
                         .shownSubtitleDelay = delay,
                         .sound = item().configuration.tracks.sound,
                         .subtitles = item().configuration.tracks.subtitles,
-                        .balance = adjustments().balance};
+                        .balance = adjustments().balance,
+                        .file = item().configuration.load.lacks_rest() ? 0 : item().configuration.file};
     if (lacksBytes() && length() - position() <= longestTrailer(isAudioOnly()))
         record.end = 0;  // the film goes on there
     ResumeRecords::keep(item().url, record);

@@ -180,6 +180,14 @@ DiskAnswer<quint64> sizeOf(const QString& path) {
     return ask<quint64>(path, 0, [](const struct stat& status) { return quint64(status.st_size); });
 }
 
+qint64 identityOf(const QString& path) {
+    struct statx file {};
+    if (statx(AT_FDCWD, pathOnDisk(path).constData(), 0, STATX_BTIME | STATX_INO, &file) != 0) return 0;
+    // Numbers are given anew at once where a file was deleted. Not every disk knows when one was made.
+    return file.stx_mask & STATX_BTIME ? file.stx_btime.tv_sec * 1'000'000'000 + file.stx_btime.tv_nsec
+                                       : qint64(file.stx_ino);
+}
+
 std::unique_ptr<QFile> open(const QString& path) {
     auto file = std::make_unique<QFile>();
     const int handle = ::open(pathOnDisk(path).constData(), O_RDONLY | O_CLOEXEC);

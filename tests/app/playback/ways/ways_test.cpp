@@ -456,6 +456,20 @@ TEST_F(WaysTest, APreviewGivesWayToTheWholeFilm) {
     EXPECT_TRUE(eventually([&] { return !QFile::exists(ofKilled); }));
 }
 
+TEST_F(WaysTest, NoFilmBeginsWhereAnotherOneOfItsNameWasLeft) {
+    const QString path = film("long.mkv", "video.mkv");
+    play({.playlist = {path}, .start = 100});
+    ASSERT_TRUE(showsPast(100));
+    screen()->closeScreen();
+    const auto startOf = [&](const char* sample) {
+        QFile::remove(path);
+        film(sample, "video.mkv");
+        return configurationOf(path, true).load.start;
+    };
+    EXPECT_GE(startOf("long.mkv"), 97) << "a copy of it";
+    EXPECT_EQ(startOf("film.mkv"), 0);
+}
+
 TEST_F(WaysTest, TheMoviePlayerScreenKeepsThePlaceAndPausesUnseen) {
     const QString path = film("convert/tracks.mp4");
     ResumeRecords::save(path, {20, 40});
