@@ -272,7 +272,6 @@ void FileListViewController::keepOwnOrder() {
 void FileListViewController::takeOwnRows() {
     shownFiles_ = rowsFor(searchText_)([] { return false; }, {});
     if (isSorted_) sortRows(shownFiles_, sortWay_.column, sortWay_.ascending);
-    selected_.clear();
     show();
 }
 
@@ -291,7 +290,6 @@ void FileListViewController::arrived(const std::shared_ptr<Reading>& reading) {
     if (reading->sortWay != sortWay_) sortFiles(reading->files, sortWay_.column, sortWay_.ascending);
     const QList<FileEntry> before = std::exchange(shownFiles_, std::move(reading->files));
     if (!rowsAreComing_ || !shownFiles_.isEmpty()) busy_->stop();
-    selected_.clear();
     if (shownFiles_.isEmpty() && !isSearching()) foundNothing();
     const auto isSameRow = [](const FileEntry& a, const FileEntry& b) {
         return a.path == b.path && a.isFolder == b.isFolder;
@@ -315,7 +313,6 @@ void FileListViewController::showFound(const std::shared_ptr<Reading>& reading) 
         orderShown()(found);
         shownFiles_ = found;
         shownText_ = searchText_;
-        selected_.clear();
         show();
     }
     busy_->start();
@@ -560,6 +557,10 @@ QList<FileEntry> FileListViewController::selectedFiles() const {
     return files;
 }
 
+void FileListViewController::followSelected(const QString& path, const QString& now) {
+    if (selected_.remove(path)) selected_.insert(now);
+}
+
 void FileListViewController::toggleAllSelected() {
     const bool all = selected_.size() == shownFiles_.size();
     selected_.clear();
@@ -570,8 +571,11 @@ void FileListViewController::toggleAllSelected() {
     table_->refresh();
 }
 
+// What has gone is no longer chosen.
 void FileListViewController::updateSelection() {
     if (!toolbar_) return;
+    const QStringList left = pathsOf(selectedFiles());
+    selected_ = {left.begin(), left.end()};
     for (Button* button : {addToPlaylistButton_.data(), cutFilesButton_, deleteFilesButton_}) {
         if (button) button->setEnabled(!selected_.isEmpty());
     }

@@ -29,7 +29,7 @@ class FileListViewController : public PaneViewController, protected TableSource 
     bool isReading() const { return reading_ != nullptr; }
     bool isSearching() const { return !searchText_.isEmpty(); }
 
-    // Reads the rows anew, or searches anew. Nothing is chosen afterwards.
+    // Reads the rows anew, or searches anew. What is chosen stays chosen as long as it is there.
     void readRows();
     // The choice holds for this list, and for all that are opened from now on.
     void setSortOrder(SortColumn column, bool ascending);
@@ -78,6 +78,7 @@ class FileListViewController : public PaneViewController, protected TableSource 
     void setRowsAreComing(bool coming);
     // The rows are the same, but are called otherwise. What is chosen stays chosen.
     void renameRows(const std::function<QString(const FileEntry& entry)>& nameOf);
+    void followSelected(const QString& path, const QString& now);  // a file that is called otherwise
     // Takes rows away that are gone.
     void removeRows(const QStringList& paths);
     static Button* makeEditButton(const char* icon, const QString& title, const QString& accessibleName);

@@ -70,12 +70,14 @@ void FileNameViewController::save(const QString& typed) {
     // Whoever leaves before a slow disk has answered finds the new name all the same.
     runInBackground(
         qApp, [=] { return makeOrMove(oldPath, path); },
-        [form = QPointer(this), name, oldPath](const QString& problem) {
+        [form = QPointer(this), name, path, oldPath](const QString& problem) {
             auto& notices = NotificationCenter::defaultCenter();
             if (problem.isEmpty() && !oldPath.isEmpty())
                 notices.post("NewNameView_ReNameSucceedKey",
                              {{"NewNameView_NewNameKey", name}, {"NewNameView_OldPathKey", oldPath}});
-            if (problem.isEmpty()) notices.post("FileNameChangedKey");
+            if (problem.isEmpty())
+                notices.post("FileNameChangedKey",
+                             {{"NewNameView_PathKey", path}, {"NewNameView_OldPathKey", oldPath}});
             if (form) form->saved(problem);
         });
 }

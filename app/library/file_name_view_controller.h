@@ -4,8 +4,9 @@
 
 // Asks for the name of a new folder, or for another name of a file or folder.
 //
-// After each save the notice "FileNameChangedKey" tells the lists to look again. "NewNameView_ReNameSucceedKey" carries
-// the new name under "NewNameView_NewNameKey", and the path before under "NewNameView_OldPathKey".
+// After each save the notice "FileNameChangedKey" tells the lists to look again. It carries the path under
+// "NewNameView_PathKey", and the one before, if there was one, under "NewNameView_OldPathKey". So does
+// "NewNameView_ReNameSucceedKey", with the new name under "NewNameView_NewNameKey".
 class FileNameViewController : public NameFormViewController {
     Q_OBJECT
   public:

@@ -109,8 +109,12 @@ void LibraryFolderViewController::viewDidLoad() {
     lockWatch_->look();
 
     auto& notices = NotificationCenter::defaultCenter();
-    for (const char* name : {"FileNameChangedKey", "PasteOperationKey"})
-        notices.addObserver(this, name, [this](const Notification&) { readRows(); });
+    notices.addObserver(this, "PasteOperationKey", [this](const Notification&) { readRows(); });
+    notices.addObserver(this, "FileNameChangedKey", [this](const Notification& notice) {
+        const QString path = notice.userInfo["NewNameView_PathKey"].toString();
+        followSelected(notice.userInfo["NewNameView_OldPathKey"].toString(), path);
+        readRows();
+    });
 
     // Files come and go in other ways too.
     connect(watcher_, &FolderWatcher::changed, this, [this](bool hasOnlyGrown) {

@@ -69,6 +69,7 @@ struct TableView::Private {
 
     std::map<int, RowIndex> pressed;  // by each finger
     std::optional<RowIndex> focused, swiped;
+    std::optional<RowIndex> marked;  // by the last tap
     QTimer pressTimer;
     double swipe = 0, swipeStart = 0;
     bool tapCloses = false;  // the last one closed a swipe

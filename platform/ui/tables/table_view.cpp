@@ -22,7 +22,10 @@ TableView::TableView(TableStyle style, QWidget* parent) : ScrollView(parent), d(
     d->pressTimer.setInterval(pressDelay);
     connect(&d->pressTimer, &QTimer::timeout, this, [this] { d->place(); });
     connect(&d->dragTimer, &QTimer::timeout, this, [this] { d->dragStep(); });
-    connect(this, &ScrollView::dragBegan, this, [this] { d->closeSwipe(); });
+    connect(this, &ScrollView::dragBegan, this, [this] {
+        d->closeSwipe();
+        d->marked.reset();
+    });
 
     d->watchSwipes();
 }
@@ -392,7 +395,15 @@ void TableView::touchesMoved(const TouchEvent& event) {
 void TableView::touchesEnded(const TouchEvent& event) {
     const Touch finger = event.touches.first();
     const std::optional<RowIndex> row = d->release(finger.id);
-    if (row && finger.tapCount > 0) tap(*row);
+    if (!row || finger.tapCount == 0) return;
+    // The second half of a double tap would take the mark away that the first has set.
+    const bool isTakenBack = finger.tapCount == 2 && d->marked == row;
+    d->marked.reset();
+    if (isTakenBack) return;
+    withCell(*row, [&](const TableCell& cell) {
+        if (cell.accessory() == Accessory::Mark) d->marked = row;
+    });
+    tap(*row);
 }
 
 void TableView::touchesCancelled(const TouchEvent& event) {

@@ -281,17 +281,20 @@ TEST_F(ListsTest, ACancelledPasteCanBeDoneAgain) {
 }
 
 TEST_F(ListsTest, NewNamesAndNewFolders) {
-    write("film.avi");
+    for (const char* name : {"film.avi", "other.avi"}) write(name);
     open();
     list->setEditing(true);
+    TableCell* film = row(table, "film.avi");
+    touch::doubleTap(film, film->rect().center());
     tap(list->view(), "New Folder");
     type(sheet(), "Series");
     tap(sheet(), "Save");
-    EXPECT_TRUE(shows("Series film.avi"));
+    EXPECT_TRUE(shows("Series film.avi other.avi"));
     tap(row(table, "film.avi"), "Rename");
     type(sheet(), "Film.avi");
     tap(sheet(), "Save");
-    EXPECT_TRUE(shows("Series Film.avi"));
+    EXPECT_TRUE(shows("Series Film.avi other.avi"));
+    EXPECT_EQ(pathsOf(list->selectedFiles()), QStringList{root + "/Film.avi"}) << "it is still chosen";
 }
 
 TEST_F(ListsTest, WhatPlaysBehindThemFollowsItsFiles) {
