@@ -26,6 +26,7 @@
 #include "platform/foundation/disk_names.h"
 #include "platform/foundation/localization.h"
 #include "platform/foundation/notification_center.h"
+#include "platform/foundation/text_order.h"
 #include "platform/media/library/media_folders.h"
 #include "platform/ui/layers/alert.h"
 #include "platform/ui/screens/navigation_controller.h"
@@ -112,6 +113,7 @@ void LibraryFolderViewController::viewDidLoad() {
     notices.addObserver(this, "PasteOperationKey", [this](const Notification&) { readRows(); });
     notices.addObserver(this, "FileNameChangedKey", [this](const Notification& notice) {
         const QString path = notice.userInfo["NewNameView_PathKey"].toString();
+        if (QFileInfo(path).path() == currentDir_) justNamed_.append(path);
         followSelected(notice.userInfo["NewNameView_OldPathKey"].toString(), path);
         readRows();
     });
@@ -143,10 +145,17 @@ void LibraryFolderViewController::foundNothing() {
 
 // Rows
 
-// What lies in locked folders isn't found, however deep; but whoever is in one has given the passcode.
+// What lies in locked folders isn't found, however deep; but whoever is in one has given the passcode. Whoever makes a
+// folder for what was found sees it there, whatever its name.
 FileListViewController::Rows LibraryFolderViewController::rowsFor(const QString& search) {
-    return [folder = currentDir_, search](const auto& cancelled, const auto& found) {
-        return search.isEmpty() ? readFolder(folder, cancelled) : searchFolder(folder, search, cancelled, found);
+    if (std::exchange(searched_, search) != search) justNamed_.clear();
+    return [folder = currentDir_, search, named = justNamed_](const auto& cancelled, const auto& found) {
+        if (search.isEmpty()) return readFolder(folder, cancelled);
+        QList<FileEntry> files = searchFolder(folder, search, cancelled, found);
+        if (named.isEmpty()) return files;
+        for (const FileEntry& entry : readFolder(folder, cancelled))
+            if (named.contains(entry.path) && !nameContains(entry.name, search)) files.append(entry);
+        return files;
     };
 }
 

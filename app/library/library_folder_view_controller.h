@@ -52,6 +52,8 @@ class LibraryFolderViewController : public FileListViewController {
     const QString currentDir_;
     const bool isOfLibrary_;
     const FolderPass pass_;
+    QString searched_;       // the last text
+    QStringList justNamed_;  // the paths here that have got their names since that was typed
     std::unique_ptr<LockWatch> lockWatch_;
     FolderWatcher* watcher_ = nullptr;
     bool hasLookedForFilms_ = false;

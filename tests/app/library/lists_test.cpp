@@ -295,6 +295,15 @@ TEST_F(ListsTest, NewNamesAndNewFolders) {
     tap(sheet(), "Save");
     EXPECT_TRUE(shows("Series Film.avi other.avi"));
     EXPECT_EQ(pathsOf(list->selectedFiles()), QStringList{root + "/Film.avi"}) << "it is still chosen";
+
+    list->setEditing(false);
+    type(list->view(), "film");
+    ASSERT_TRUE(shows("Film.avi"));
+    list->setEditing(true);
+    tap(list->view(), "New Folder");
+    type(sheet(), "Seen");
+    tap(sheet(), "Save");
+    EXPECT_TRUE(shows("Seen Film.avi")) << "it is for what was found";
 }
 
 TEST_F(ListsTest, WhatPlaysBehindThemFollowsItsFiles) {
