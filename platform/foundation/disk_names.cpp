@@ -182,10 +182,10 @@ DiskAnswer<quint64> sizeOf(const QString& path) {
 
 qint64 identityOf(const QString& path) {
     struct statx file {};
-    if (statx(AT_FDCWD, pathOnDisk(path).constData(), 0, STATX_BTIME | STATX_INO, &file) != 0) return 0;
-    // Numbers are given anew at once where a file was deleted. Not every disk knows when one was made.
-    return file.stx_mask & STATX_BTIME ? file.stx_btime.tv_sec * 1'000'000'000 + file.stx_btime.tv_nsec
-                                       : qint64(file.stx_ino);
+    const bool isThere = statx(AT_FDCWD, pathOnDisk(path).constData(), 0, STATX_BTIME, &file) == 0;
+    // When it was made. Its number says less: another file gets it at once, and some disks count anew each time.
+    if (!isThere || !(file.stx_mask & STATX_BTIME)) return 0;
+    return file.stx_btime.tv_sec * 1'000'000'000 + file.stx_btime.tv_nsec;
 }
 
 std::unique_ptr<QFile> open(const QString& path) {
