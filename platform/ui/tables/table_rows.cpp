@@ -118,19 +118,20 @@ bool TableView::Private::hasOtherRows() const {
     return false;
 }
 
-// Where rows have come between them, the way of most counts, so that few move. A question to delete stays where it is.
-// Without keys, the rows that come are those that a switch above them has brought, and that one stays.
+// Where rows have come between them, the way of most counts, so that few move; of the first, if each is lower now. A
+// question to delete stays where it is. Without keys, the rows that come are those that a switch above them has
+// brought, and that one stays.
 int TableView::Private::follow(const std::vector<Seen>& seen) {
     const bool isAtTop = sections.empty() || table->offset().y() <= sections[0].rowsTop();
     const auto selected = table->selected_, withFocus = focused, asked = swiped;
-    std::map<int, int> ways;  // and how many rows have gone them
+    std::vector<int> ways;
     std::optional<int> wayOfAsked;
     bool hasKeys = false;
     for (const Seen& one : seen) {
         const auto now = find(one.shown, one.row);
         if (!now) continue;
         const int way = sections[now->section].rowTop(now->row) - one.top;
-        ++ways[way];
+        ways.push_back(way);
         if (selected == one.row) table->selected_ = now;
         if (withFocus == one.row) focused = now;
         const bool hasKey = !source->rowKey(*now).isEmpty();
@@ -140,7 +141,7 @@ int TableView::Private::follow(const std::vector<Seen>& seen) {
     if (wayOfAsked) return *wayOfAsked;
     endSwipe();
     if (isAtTop || !hasKeys) return 0;
-    return std::ranges::max_element(ways, {}, &std::pair<const int, int>::second)->first;
+    return *std::ranges::max_element(ways, {}, [&](int way) { return std::ranges::count(ways, way); });
 }
 
 // -- Cells -------------------------------------------------------------------

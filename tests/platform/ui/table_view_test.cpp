@@ -210,6 +210,14 @@ TEST(TableView, HoldsWhatIsSeenWhileOthersComeAndGo) {
     EXPECT_TRUE(staysWhile([](QStringList& names) { names.insert(names.indexOf("Row 22"), "In sight"); }));
     EXPECT_TRUE(staysWhile([](QStringList& names) { names.move(names.indexOf("Row 21"), 0); }));
 
+    const RowIndex first = rows->table->visibleRows().first();
+    const QPoint corner = rows->table->rowRect(first).topLeft();
+    for (int row = 0; row < rows->names.size(); ++row) rows->heights[row] = measure::row - 10;
+    rows->table->reload();
+    EXPECT_EQ(rows->table->rowRect(first).topLeft(), corner) << "the others move up to it";
+    rows->heights.clear();
+    rows->table->reload();
+
     touch::drag(rows->table, {500, before + 30}, {300, before + 32});
     touch::rest();
     EXPECT_TRUE(staysWhile([](QStringList& names) { names.insert(names.indexOf("Row 27"), "Just above"); }));
