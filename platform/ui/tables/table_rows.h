@@ -30,7 +30,12 @@ struct TableView::Private {
     struct Seen {  // a row that was on screen
         RowIndex row;
         QString shown;
-        int top;
+        int top, height;
+    };
+    struct Former {  // what was on screen until the last reload
+        std::vector<Seen> rows;
+        double offset = 0, offsetAfter = 0;
+        double end = 0;  // the moment; 0 where a key may have brought the change
     };
     struct EditControls {
         Button* remove = nullptr;
@@ -68,6 +73,7 @@ struct TableView::Private {
     Label *emptyTitle = nullptr, *emptyDetail = nullptr;
 
     std::map<int, RowIndex> pressed;  // by each finger
+    Former former;
     std::optional<RowIndex> focused, swiped;
     std::optional<RowIndex> marked;  // by the last tap
     QTimer pressTimer;
@@ -109,7 +115,8 @@ struct TableView::Private {
     void updateEmpty();
 
     // Fingers on rows: a tap, a swipe that offers to delete, a handle that moves.
-    std::optional<RowIndex> release(int finger);  // the row that it has pressed
+    std::optional<RowIndex> meantAt(QPoint place) const;  // in the table
+    std::optional<RowIndex> release(int finger);          // the row that it has pressed
     std::optional<RowIndex> find(const QString& shown, RowIndex before) const;
     void keep(const std::map<RowIndex, TableCell*>& held);  // cells under fingers, after the rows have changed
     Button* removeButton(TableCell* cell);

@@ -4,6 +4,8 @@
 #include "platform/ui/animation.h"
 #include "platform/ui/tables/table_rows.h"
 #include "platform/ui/touch/gestures.h"
+#include "platform/ui/touch/moment.h"
+#include "platform/ui/touch/touch_router.h"
 
 namespace {
 
@@ -43,6 +45,21 @@ class ReorderHandle : public View {
 };
 
 }  // namespace
+
+// Nobody aims anew as soon as rows have changed places by themselves. But whoever has brought the change, or taps a row
+// that wasn't there before, means what is there.
+std::optional<RowIndex> TableView::Private::meantAt(QPoint place) const {
+    constexpr int unseen = 300, answered = 1000;  // milliseconds
+    const auto row = table->rowAt(place);
+    const bool isNews = presentMoment() - former.end < unseen &&
+                        former.end - TouchRouter::instance().lastLeft() > answered &&
+                        table->offset().y() == former.offsetAfter;
+    if (!row || !isNews || !std::ranges::count(former.rows, source->rowKey(*row), &Seen::shown)) return row;
+    const double y = place.y() + former.offset;
+    const auto stood =
+        std::ranges::find_if(former.rows, [y](const Seen& one) { return y >= one.top && y < one.top + one.height; });
+    return stood == former.rows.end() ? row : find(stood->shown, stood->row);
+}
 
 std::optional<RowIndex> TableView::Private::release(int finger) {
     const auto press = pressed.extract(finger);

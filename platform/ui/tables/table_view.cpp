@@ -8,6 +8,7 @@
 #include "platform/ui/animation.h"
 #include "platform/ui/held_key.h"
 #include "platform/ui/tables/table_rows.h"
+#include "platform/ui/touch/moment.h"
 #include "platform/ui/touch/touch_router.h"
 
 namespace {
@@ -61,10 +62,12 @@ void TableView::reload() {
     MainThread::assertCurrent();
     d->closeGaps();
     d->dropDrag();
+    const double offset = this->offset().y();
     std::vector<Private::Seen> seen;
     std::map<RowIndex, TableCell*> held;
     for (const auto& [row, cell] : std::exchange(d->cells, {})) {
-        seen.push_back({row, cell->shown_, d->sections[row.section].rowTop(row.row)});
+        const Private::Section& section = d->sections[row.section];
+        seen.push_back({row, cell->shown_, section.rowTop(row.row), section.rowHeight(row.row)});
         TouchRouter::instance().isOn(cell) ? void(held[row] = cell) : d->recycle(cell);
     }
     d->build();
@@ -74,6 +77,8 @@ void TableView::reload() {
     if (selected_ && !d->has(*selected_)) selected_.reset();
     if (d->focused && !d->has(*d->focused)) d->focused.reset();
     setContentSize(QSizeF(width(), d->source ? d->height : 0), grownAbove);
+    const double now = TouchRouter::instance().usesKeyboard() ? 0 : presentMoment();
+    d->former = {std::move(seen), offset, this->offset().y(), now};
     d->place();
     if (!d->source) {
         for (TableCell* cell : d->pool) cell->hide();
@@ -381,7 +386,7 @@ void TableView::touchesBegan(const TouchEvent& event) {
         if (!isSecondHalf) d->closeSwipe();
         return;
     }
-    const auto row = rowAt(finger.in(this).toPoint());
+    const auto row = d->meantAt(finger.in(this).toPoint());
     if (!row || !d->source || !d->source->canTap(*row)) return;
     d->pressed[finger.id] = *row;
     d->pressTimer.start();

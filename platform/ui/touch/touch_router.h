@@ -5,6 +5,7 @@
 #include <QPointer>
 #include <functional>
 
+#include "platform/ui/touch/moment.h"
 #include "platform/ui/touch/touch.h"
 #include "platform/ui/view.h"
 
@@ -24,7 +25,8 @@ class TouchRouter {
     void letGo(const View* view, bool taken = false);
     bool isOn(const View* view) const;  // whether a finger came down on it or in it, and still means it
     void appeared(const View* view);
-    void forgetTaps() { lastTap_ = {}; }  // the next tap counts as the first
+    void forgetTaps() { lastTap_ = {.time = qint64(presentMoment())}; }  // the next tap counts as the first
+    double lastLeft() const { return double(lastTap_.time); }            // the moment when a finger has left
 
     // Whether the last thing that happened was a key rather than a finger.
     bool usesKeyboard() const { return usesKeyboard_; }

@@ -236,6 +236,27 @@ TEST(TableView, HoldsWhatIsSeenWhileOthersComeAndGo) {
     EXPECT_EQ(rows->shown().mid(0, 2), (QStringList{"Before it", "First"}));
 }
 
+TEST(TableView, OpensWhatStoodThereUntilAMomentAgo) {
+    const struct {
+        int answered, later;  // milliseconds: from the last tap to the change, and to the next one
+        const char* tapped;
+    } cases[] = {{2000, 200, "Row 2"}, {2000, 400, "Row 1"}, {200, 200, "Row 1"}};
+    for (const auto& [answered, later, tapped] : cases) {
+        auto* rows = new Rows(10);
+        rows->hasKeys = true;
+        touch::Window window(rows);
+        touch::StoppedTime time;
+        const auto tap = [&] { QTest::mouseClick(window.windowHandle(), Qt::LeftButton, {}, {100, 150}); };
+        tap();
+        time.pass(answered);
+        rows->names.prepend("New");
+        rows->table->reload();
+        time.pass(later);
+        tap();
+        EXPECT_EQ(rows->names[rows->tapped.last()], tapped) << answered << later;
+    }
+}
+
 TEST(TableView, RefreshesWhatIsOnScreenWhereItStands) {
     auto* rows = new Rows(50);
     touch::Window window(rows);
