@@ -1,4 +1,6 @@
 // The pipeline's thread that decodes pictures.
+#include <algorithm>
+
 #include "platform/media/movie_pipeline.h"
 #include "platform/media/picture_finisher.h"
 #include "platform/media/video_decoder.h"
@@ -8,6 +10,8 @@ namespace {
 constexpr size_t mostPictures = 3;
 constexpr double sameMoment = 0.002;                // containers round times to milliseconds
 constexpr double tooLate = 0.1;                     // behind the clock
+constexpr double farBehind = 0.5;                   // likewise, where leaving out what no other needs isn't enough
+constexpr double stall = 0.3;                       // in which the decoder may show that it makes up for one
 constexpr double longWay = 0.6;                     // seconds of the film to decode before the place of a seek
 constexpr std::chrono::milliseconds patience{100};  // without anything new on the screen
 
@@ -58,7 +62,42 @@ class PictureThread {
         if (!decoder_->isOpen()) pipeline_.fail();
     }
 
+    // Is the decoder slower than the film? What a moment's stall has held up it makes up for by itself.
+    bool fallsBehind() {
+        const double now = pipeline_.position();
+        if (!lane_.isReady || now <= lastTime_ + farBehind) {
+            behind_.reset();
+            return false;
+        }
+        if (!behind_) behind_ = {now, lastTime_};
+        const double passed = now - behind_->position;
+        return passed > stall && lastTime_ - behind_->picture < passed;
+    }
+
+    // Pictures that fall ever further behind go on from the latest key frame whose time has come. Where there is none
+    // for so long that the sound would suffer, they do anywhere, and are smeared for a while.
+    bool findsShorterWay() {
+        if (!fallsBehind()) return false;
+        const auto isDueKey = [now = pipeline_.position()](const MoviePipeline::Lane::Waiting& one) {
+            return one.packet && one.packet->flags & AV_PKT_FLAG_KEY && one.time <= now;
+        };
+        const auto key = std::find_if(lane_.packets.rbegin(), lane_.packets.rend(), isDueKey);
+        const auto passedOver = lane_.packets.rend() - key - 1;
+        for (auto i = passedOver; i > 0; --i) pipeline_.takePacket(lane_);
+        if (passedOver > 0) behind_.reset();
+        while (passedOver < 0 && pipeline_.isFillingUp() && lane_.packets.size() > 1 &&
+               lane_.packets[1].time <= pipeline_.position())
+            pipeline_.takePacket(lane_);
+        return passedOver > 0;
+    }
+
     void decodePacket() {
+        if (findsShorterWay()) {
+            lock_.unlock();
+            decoder_->drain(frames_);
+            lock_.lock();
+            return;
+        }
         const libav::Packet packet = pipeline_.takePacket(lane_);
         const bool hurry = isOvertaken(packet.get()) && (!lane_.isReady || lastTime_ < pipeline_.position() - tooLate);
         lock_.unlock();
@@ -157,7 +196,11 @@ class PictureThread {
     std::deque<libav::Frame> frames_;
     libav::Frame earlier_;  // the latest before the place of a seek
     double lastTime_ = 0;
-    double newestDue_ = 0;  // the latest packet's time that the clock, or the place of a seek, has reached
+    struct Lateness {
+        double position, picture;
+    };
+    std::optional<Lateness> behind_;  // where clock and pictures were when these had fallen far behind
+    double newestDue_ = 0;            // the latest packet's time that the clock, or the place of a seek, has reached
     bool drained_ = false, hasShownWay_ = false;
     MoviePipeline::Lock lock_;  // last, so that the decoder closes without it
 };

@@ -62,10 +62,16 @@ void MoviePipeline::becomeReady(Lane& lane) {
 
 bool MoviePipeline::hasReadEnough(double share) const {
     const double wanted = share * (request.address.starts_with('/') ? localSeconds : remoteSeconds);
-    if (video.waitingSeconds() > uneven * wanted || double(waitingBytes) > share * mostBytes) return true;
+    // On a slow processor pictures are late. Those don't count, or they would keep the sound from being read.
+    const double late = video.isReady && !video.packets.empty() ? position() - video.packets.front().time : 0;
+    const double ahead = video.waitingSeconds() - std::max(late, 0.0);
+    if (ahead > uneven * wanted || double(waitingBytes) > share * mostBytes) return true;
     // Sound may pile up further: a decoder holds several pictures back, and in a slide show those are minutes.
-    const auto isFull = [wanted](const Lane& lane) { return !lane.isUsed() || lane.waitingSeconds() >= wanted; };
-    return isFull(video) && isFull(audio);
+    return (!video.isUsed() || ahead >= wanted) && (!audio.isUsed() || audio.waitingSeconds() >= wanted);
+}
+
+bool MoviePipeline::isFillingUp() const {
+    return waitingBytes > mostBytes / 2;
 }
 
 libav::Packet MoviePipeline::takePacket(Lane& lane) {

@@ -81,6 +81,7 @@ struct MoviePipeline {
     bool isReady() const { return isOpen && (video.isReady || !video.isUsed()) && (audio.isReady || !audio.isUsed()); }
     double position() const { return std::max(clock.position(), target); }
     bool hasReadEnough(double share = 1) const;
+    bool isFillingUp() const;  // and would soon keep the reader from going on
     libav::Packet takePacket(Lane& lane);
 
   private:

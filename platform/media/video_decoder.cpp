@@ -103,6 +103,13 @@ void VideoDecoder::flush() {
         avcodec_flush_buffers(decoder_.get());
 }
 
+void VideoDecoder::drain(std::deque<libav::Frame>& frames) {
+    if (decoder_->codec->capabilities & AV_CODEC_CAP_HARDWARE) return;  // it would have to be opened anew
+    avcodec_send_packet(decoder_.get(), nullptr);
+    receive(frames);
+    flush();
+}
+
 bool VideoDecoder::decode(const AVPacket* packet, bool hurry, std::deque<libav::Frame>& frames) {
     if (packet) {
         packetsTaken_++;

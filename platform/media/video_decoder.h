@@ -26,6 +26,8 @@ class VideoDecoder {
     // out those that no other builds on. False when the choice has failed: the next one needs a key frame first.
     bool decode(const AVPacket* packet, bool hurry, std::deque<libav::Frame>& frames);
     void flush();  // after a seek
+    // Adds the frames that it still holds. What comes next is a key frame, which needn't follow on them.
+    void drain(std::deque<libav::Frame>& frames);
 
     // Frames may lie in the decoder's own memory. Null when that fails, and with it the choice.
     libav::Frame download(libav::Frame frame);

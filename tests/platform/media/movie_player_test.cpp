@@ -144,17 +144,18 @@ TEST(MoviePlayerTest, HttpsServersMustProveWhoTheyAre) {
     qunsetenv("SSL_CERT_FILE");
 }
 
+template <int milliseconds>
 libav::Decoder takesItsTime(const AVStream& stream) {
     libav::Decoder decoder = libav::decoderFor(stream, avcodec_find_decoder(stream.codecpar->codec_id));
     decoder->get_buffer2 = [](AVCodecContext* context, AVFrame* frame, int flags) {
-        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
         return avcodec_default_get_buffer2(context, frame, flags);
     };
     return libav::opened(std::move(decoder));
 }
 
 TEST(MoviePlayerTest, ALongWayFromAKeyFrameBeginsOnTheScreen) {
-    static const std::vector<DecoderChoice> slow{{takesItsTime}};
+    static const std::vector<DecoderChoice> slow{{takesItsTime<20>}};
     Watched movie({.address = media + "places/one_key.mp4", .decoders = &slow});
     ASSERT_TRUE(movie.showsOne());
     movie.pictures.clear();
@@ -162,6 +163,15 @@ TEST(MoviePlayerTest, ALongWayFromAKeyFrameBeginsOnTheScreen) {
     ASSERT_TRUE(touch::waitFor([&] { return movie.pictures.size() == 2; }, patience));
     EXPECT_LT(movie.pictures[0].time, 3.5);
     EXPECT_NEAR(movie.pictures[1].time, 4, 0.01);
+}
+
+TEST(MoviePlayerTest, PicturesThatComeFarTooLateHoldUpNoSound) {
+    static const std::vector<DecoderChoice> slow{{takesItsTime<500>}};
+    Watched movie({.address = media + "convert/tracks.mp4", .decoders = &slow});
+    movie.player.setSpeed(4);
+    movie.player.setPaused(false);
+    EXPECT_TRUE(touch::waitFor([&] { return movie.player.position() > 20; }, patience));
+    EXPECT_GT(movie.pictures.back().time, 9) << "they go on from a later key frame";
 }
 
 TEST(MoviePlayerTest, NoTrackWaitsForEverForTheOther) {
