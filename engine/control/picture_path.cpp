@@ -18,7 +18,8 @@ void (*show_picture)(std::shared_ptr<const shown_picture> picture) = show_film_p
 
 namespace {
 
-constexpr double too_late = 0.1;         // seconds behind the clock after which pictures aren't worth showing
+constexpr double too_late = 0.1;         // seconds behind the clock after which pictures are left out
+constexpr uint32_t glimpse = 20'000;     // microseconds for which no late picture is worth showing
 constexpr double same_moment = 0.001;    // times are rounded
 constexpr int furthest_reordering = 12;  // pictures between the time of a packet and its own
 constexpr double run_up = 1;             // seconds of sound before the place where it has to be whole
@@ -57,6 +58,7 @@ void send_to_screen(mp_context_t& player, std::shared_ptr<const shown_picture> p
     if (player.picture_pts == MP_NOPTS_VALUE) picture_arrived(player, pts);
     player.picture_pts = pts;
     player.dropped_in_row = player.swallowed_in_row = 0;
+    player.waits_since = microseconds_now();
     const osd_layer layer = picture ? osd_layer_for(player, *picture) : nullptr;
     player.screen.add(std::move(picture), pts, layer);
 }
@@ -161,7 +163,7 @@ int read_packet(mp_context_t& player, uint8_t** data, double* pts) {
     return length;
 }
 
-// Is the decoder so far behind that this picture had better not be shown?
+// Is the decoder so far behind that it had better leave out this picture if no other one needs it?
 bool must_hurry(const mp_context_t& player) {
     if (player.video_out != &video_out_null) return false;  // files can wait for every picture
     if (fast_mode || !frame_dropping || player.picture_pts == MP_NOPTS_VALUE || player.paused) return false;
@@ -352,7 +354,8 @@ bool play_picture(mp_context_t& player) {
         give_up_video(player);
         return false;
     }
-    if (hurry) {
+    // A slow machine shows what it has decoded, unless it loses its time with that.
+    if (hurry && (!picture || microseconds_now() - player.waits_since < glimpse)) {
         player.dropped_in_row++;
         player.picture_pts += player.picture_duration;
         player.decoded_pts += player.picture_duration;
