@@ -19,11 +19,17 @@ void (*show_picture)(std::shared_ptr<const shown_picture> picture) = show_film_p
 namespace {
 
 constexpr double too_late = 0.1;         // seconds behind the clock after which pictures are left out
+constexpr double far_behind = 0.5;       // likewise, where leaving out what no other one needs isn't enough
+constexpr double stall = 0.3;            // seconds in which the decoder may show that it makes up for one
 constexpr uint32_t glimpse = 20'000;     // microseconds for which no late picture is worth showing
 constexpr double same_moment = 0.001;    // times are rounded
 constexpr int furthest_reordering = 12;  // pictures between the time of a packet and its own
 constexpr double run_up = 1;             // seconds of sound before the place where it has to be whole
 constexpr int most_dropped_in_row = 8;   // so that something moves however slow the machine is
+
+// That may wait for a key frame. The reader stops at twice as many.
+constexpr int most_late_packets = 2000;
+constexpr int64_t most_late_bytes = 128 << 20;
 
 // Seconds that the way from a key frame to the wanted place may take; whether it will is soon clear.
 constexpr double longest_way = 6, soon = 0.6;
@@ -163,16 +169,71 @@ int read_packet(mp_context_t& player, uint8_t** data, double* pts) {
     return length;
 }
 
+bool may_leave_out(const mp_context_t& player) {
+    if (player.video_out != &video_out_null) return false;  // files can wait for every picture
+    return !fast_mode && frame_dropping && player.picture_pts != MP_NOPTS_VALUE && !player.paused;
+}
+
 // Is the decoder so far behind that it had better leave out this picture if no other one needs it?
 bool must_hurry(const mp_context_t& player) {
-    if (player.video_out != &video_out_null) return false;  // files can wait for every picture
-    if (fast_mode || !frame_dropping || player.picture_pts == MP_NOPTS_VALUE || player.paused) return false;
     const double position = player.screen.position();
-    if (player.dropped_in_row >= most_dropped_in_row ||
+    if (!may_leave_out(player) || player.dropped_in_row >= most_dropped_in_row ||
         position <= player.pictures_reach() + player.picture_duration + too_late)
         return false;
     // Where pictures are rare, the next one isn't due yet, and this one stands until then.
     return !player.packet_times_are_good || ds_get_next_pts(player.sh_video->ds) <= position;
+}
+
+// Is the decoder slower than the film? What a moment's stall has held up it makes up for by itself.
+bool falls_behind(mp_context_t& player) {
+    const double position = player.screen.position(), reach = player.pictures_reach();
+    if (!may_leave_out(player) || position <= reach + far_behind) {
+        player.behind.reset();
+        return false;
+    }
+    if (!player.behind) player.behind = {position, reach};
+    const double passed = position - player.behind->position;
+    return passed > stall && reach - player.behind->reach < passed;
+}
+
+// Drops what stands before the latest key frame between these times. False when nothing does.
+bool skip_to_key(demux_stream_t& ds, double from, double to) {
+    const auto is_key = [&](const demux_packet_ptr& packet) {
+        return packet->flags & DP_FLAG_KEY && packet->pts != MP_NOPTS_VALUE && packet->pts > from && packet->pts <= to;
+    };
+    const auto is_of_other_codec = [&](const demux_packet_ptr& packet) {
+        return packet->av_codec && packet->av_codec != ds.sh->av_codec;
+    };
+    const std::reverse_iterator end(std::ranges::find_if(ds.queue, is_of_other_codec));
+    const auto key = std::find_if(end, ds.queue.rend(), is_key);
+    const auto passed_over = ds.queue.rend() - key - 1;
+    for (auto i = passed_over; i > 0; i--) {
+        ds.bytes -= ds.queue.front()->len;
+        ds.packs--;
+        ds.queue.pop_front();
+    }
+    return passed_over > 0;
+}
+
+bool is_overfull(const demux_stream_t& ds) {
+    return ds.packs > most_late_packets || ds.bytes > most_late_bytes;
+}
+
+// Pictures that fall ever further behind would at last keep the sound from being read. They go on from the latest key
+// frame whose time has come, or anywhere if there is none for minutes: that smears them for a while.
+bool finds_shorter_way(mp_context_t& player) {
+    if (!player.packet_times_are_good || !falls_behind(player)) return false;
+    demux_stream_t& ds = *player.sh_video->ds;
+    const double position = player.screen.position();
+    // Without sound nobody has read so far.
+    while (!player.sh_audio && !player.is_arriving && !is_overfull(ds) &&
+           stream_is_ready(player.stream, bytes_for(player, 0.3)) &&
+           (ds.queue.empty() || ds.queue.back()->pts < position))
+        if (!demux_fill_buffer(player.demuxer, &ds)) break;
+    const bool found = skip_to_key(ds, player.pictures_reach(), position);
+    if (!found && is_overfull(ds)) ds_drop_before(&ds, position);
+    if (found) player.behind.reset();
+    return found;
 }
 
 // After a seek, pictures before the place that was asked for needn't be decoded if no other builds on them; but the
@@ -344,15 +405,21 @@ bool play_picture(mp_context_t& player) {
     current_module = "decode_video";
     uint8_t* data = nullptr;
     double pts = MP_NOPTS_VALUE;
-    const int length = read_packet(player, &data, &pts);
-    if (length < 0 && sh.ds->held_up) return false;
+    player.takes_shorter_way = player.takes_shorter_way || finds_shorter_way(player);
+    const int length = player.takes_shorter_way ? -1 : read_packet(player, &data, &pts);
+    if (length < 0 && sh.ds->held_up && !player.takes_shorter_way) return false;
     const bool passed_over = length >= 0 && is_passed_over(player, pts);
-    const bool hurry = length >= 0 && !passed_over && must_hurry(player);
+    const bool hurry = player.takes_shorter_way || (length >= 0 && !passed_over && must_hurry(player));
+    player.is_slow |= hurry;
     mp_image_t* picture = length >= 0 ? decode_video(&sh, data, length, hurry || passed_over, pts, nullptr)
                                       : decode_video(&sh, nullptr, 0, 0, MP_NOPTS_VALUE, nullptr);
     if (sh.vf_initialized < 0) {
         give_up_video(player);
         return false;
+    }
+    if (!picture && std::exchange(player.takes_shorter_way, false)) {
+        resync_video_stream(&sh);
+        return true;
     }
     // A slow machine shows what it has decoded, unless it loses its time with that.
     if (hurry && (!picture || microseconds_now() - player.waits_since < glimpse)) {

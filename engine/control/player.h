@@ -91,6 +91,12 @@ struct file_state_t {
     bool way_shown = false;                     // its first picture, to whoever waits
     uint32_t waits_since = microseconds_now();  // for something new on the screen
     int dropped_in_row = 0;
+    struct lateness {
+        double position, reach;
+    };
+    bool is_slow = false;            // pictures have been late since the start or seek
+    std::optional<lateness> behind;  // where clock and pictures were when these had fallen far behind
+    bool takes_shorter_way = false;  // the decoder gives what it holds before it goes on from a later key frame
     comb_mender combs;
     int quality = 0, best_quality = 0;  // of the post-processing, when it is adjusted automatically
 

@@ -299,7 +299,8 @@ bool play_sound(mp_context_t& player) {
         else
             drop_samples(sh, played);
         if (out.get_delay() <= 0 || fast_mode) return true;  // a file is never full, and commands want to be heard
-        if (is_picture_due(player)) return true;
+        // On a slow machine the device has to be full before that, since a picture may take long.
+        if (is_picture_due(player) && !player.is_slow) return true;
         // One that gives sound no faster than it is heard would keep us here for good.
         if (!stream_is_ready(player.stream, bytes_for(player, 0.3))) return true;
     }

@@ -299,8 +299,8 @@ int held_back(const vd_ffmpeg_ctx& ctx) {
     return ctx.avctx->has_b_frames + threads + int(ctx.ready.size());
 }
 
-void receive_frames(vd_ffmpeg_ctx& ctx) {
-    while (true) {
+void receive_frames(vd_ffmpeg_ctx& ctx, size_t most = SIZE_MAX) {
+    while (ctx.ready.size() < most) {
         av_owned<AVFrame> frame(av_frame_alloc());
         if (!frame || avcodec_receive_frame(ctx.avctx, frame.get()) < 0) return;
         ctx.packets_to_wait = patience;
@@ -339,7 +339,7 @@ void send_packet(sh_video_t& sh, vd_ffmpeg_ctx& ctx, uint8_t* data, int len) {
     }
     if (result < 0 && result != AVERROR_EOF) mp_msg(MSGT_DECVIDEO, MSGL_WARN, "Error while decoding frame!\n");
     av_packet_unref(&packet);
-    receive_frames(ctx);
+    receive_frames(ctx, data ? SIZE_MAX : 1);  // the last ones one by one: each may take long
 }
 
 mp_image_t* export_frame(sh_video_t& sh, vd_ffmpeg_ctx& ctx, av_owned<AVFrame> frame) {
