@@ -165,15 +165,6 @@ TEST(MoviePlayerTest, ALongWayFromAKeyFrameBeginsOnTheScreen) {
     EXPECT_NEAR(movie.pictures[1].time, 4, 0.01);
 }
 
-TEST(MoviePlayerTest, PicturesThatComeFarTooLateHoldUpNoSound) {
-    static const std::vector<DecoderChoice> slow{{takesItsTime<500>}};
-    Watched movie({.address = media + "convert/tracks.mp4", .decoders = &slow});
-    movie.player.setSpeed(4);
-    movie.player.setPaused(false);
-    EXPECT_TRUE(touch::waitFor([&] { return movie.player.position() > 20; }, patience));
-    EXPECT_GT(movie.pictures.back().time, 9) << "they go on from a later key frame";
-}
-
 TEST(MoviePlayerTest, NoTrackWaitsForEverForTheOther) {
     for (const char* name : {"convert/slides.mp4", "convert/short_sound.mp4"}) {
         SCOPED_TRACE(name);
@@ -267,6 +258,21 @@ TEST(MoviePlayerTest, PicturesGoByWhatIsHeard) {
         const double heard = double(leftChannelIn(recording).size()) / 44100;
         EXPECT_NEAR(heard, movie.player.position() - std::max(delay, 0.0), 0.15);
     }
+}
+
+TEST(MoviePlayerTest, PicturesThatComeFarTooLateHoldUpNoSound) {
+    static const std::vector<DecoderChoice> slow{{takesItsTime<500>}};
+    const QTemporaryDir folder;
+    const QString recording = recordingIn(folder);
+    {
+        Watched movie({.address = media + "convert/tracks.mp4", .decoders = &slow});
+        movie.player.setSpeed(4);
+        movie.player.setPaused(false);
+        EXPECT_TRUE(touch::waitFor([&] { return movie.player.position() > 20; }, patience));
+        EXPECT_GT(movie.pictures.back().time, 9) << "they go on from a later key frame";
+    }
+    QThreadPool::globalInstance()->waitForDone();  // the device has closed
+    EXPECT_GT(double(leftChannelIn(recording).size()) / 44100, 3);
 }
 
 TEST(MoviePlayerTest, SoundKeepsItsPitchAndLoudnessAndLosesItsPadding) {
