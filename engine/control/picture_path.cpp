@@ -225,8 +225,8 @@ bool finds_shorter_way(mp_context_t& player) {
     if (!player.packet_times_are_good || !falls_behind(player)) return false;
     demux_stream_t& ds = *player.sh_video->ds;
     const double position = player.screen.position();
-    // Without sound nobody has read so far.
-    while (!player.sh_audio && !player.is_arriving && !is_overfull(ds) &&
+    // Nobody has read so far where there is no sound, or where it seemed to have ended since the queue was full.
+    while ((!player.sh_audio || player.sound_ended) && !player.is_arriving && !is_overfull(ds) &&
            stream_is_ready(player.stream, bytes_for(player, 0.3)) &&
            (ds.queue.empty() || ds.queue.back()->pts < position))
         if (!demux_fill_buffer(player.demuxer, &ds)) break;
