@@ -9,7 +9,8 @@ struct ao_info_t {
 enum ao_control_code {
     AOCONTROL_GET_VOLUME = 4,
     AOCONTROL_SET_VOLUME = 5,
-    AOCONTROL_GET_QUEUED = 6  // float*: seconds that reset() would still drop
+    AOCONTROL_GET_QUEUED = 6,  // float*: seconds that reset() would still drop
+    AOCONTROL_SET_LEAD = 7     // float*: seconds that it takes, if these are more than usual and it has room for them
 };
 enum ao_play_flags { AOPLAY_FINAL_CHUNK = 1 };  // no more follows: take also what isn't a whole `outburst`
 

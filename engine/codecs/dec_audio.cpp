@@ -13,7 +13,6 @@
 
 namespace {
 
-constexpr int remembered = 2;         // seconds of decoded sound
 constexpr double shortest_gap = 0.1;  // seconds; what is shorter may be a coarse time stamp
 
 uint8_t silent_byte(int format) {
@@ -31,7 +30,7 @@ int put_silence(sh_audio_t* sh, uint8_t* buffer, int maxlen) {
 }
 
 void remember(sh_audio_t* sh, const uint8_t* samples, int length) {
-    const size_t most = size_t(sh->o_bps) * remembered;
+    const size_t most = size_t(sh->o_bps) * remembered_sound;
     sh->a_history.insert(sh->a_history.end(), samples, samples + length);
     if (sh->a_history.size() > 2 * most) sh->a_history.erase(sh->a_history.begin(), sh->a_history.end() - long(most));
 }

@@ -26,6 +26,7 @@ int init_best_audio_codec(sh_audio_t* sh, const std::vector<std::string>& codecs
 int init_audio_filters(sh_audio_t* sh, int in_rate, int* out_rate, int* out_channels, int* out_format);
 void uninit_audio(sh_audio_t* sh);
 int mp_decode_audio(sh_audio_t* sh, int minlen);  // 0 enough, -1 end or error, -2 the format changed
+inline constexpr int remembered_sound = 2;        // seconds, at least
 // Takes the last seconds of decoded sound back from behind the filters, so that they go through them again. False, and
 // nothing happens, when that isn't remembered any more.
 bool rewind_audio(sh_audio_t* sh, double seconds);

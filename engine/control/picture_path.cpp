@@ -21,6 +21,7 @@ namespace {
 constexpr double too_late = 0.1;         // seconds behind the clock after which pictures are left out
 constexpr double far_behind = 0.5;       // likewise, where leaving out what no other one needs isn't enough
 constexpr double stall = 0.3;            // seconds in which the decoder may show that it makes up for one
+constexpr double slow_for = 20;          // seconds for which a machine counts as slow after a late picture
 constexpr uint32_t glimpse = 20'000;     // microseconds for which no late picture is worth showing
 constexpr double same_moment = 0.001;    // times are rounded
 constexpr int furthest_reordering = 12;  // pictures between the time of a packet and its own
@@ -410,7 +411,7 @@ bool play_picture(mp_context_t& player) {
     if (length < 0 && sh.ds->held_up && !player.takes_shorter_way) return false;
     const bool passed_over = length >= 0 && is_passed_over(player, pts);
     const bool hurry = player.takes_shorter_way || (length >= 0 && !passed_over && must_hurry(player));
-    player.is_slow |= hurry;
+    if (hurry) player.slow_until = player.screen.position() + slow_for;
     mp_image_t* picture = length >= 0 ? decode_video(&sh, data, length, hurry || passed_over, pts, nullptr)
                                       : decode_video(&sh, nullptr, 0, 0, MP_NOPTS_VALUE, nullptr);
     if (sh.vf_initialized < 0) {

@@ -357,7 +357,8 @@ void seek_player(mp_context_t& player, double amount, int kind) {
     if (!demux_seek(player.demuxer, float(target), player.load.audio_delay, SEEK_ABSOLUTE | SEEK_BACKWARD)) return;
     const double pts = target + player.start_pts;
     player.awaited.reset();
-    player.video_ended = player.way_shown = player.is_slow = player.takes_shorter_way = false;
+    player.video_ended = player.way_shown = player.takes_shorter_way = false;
+    player.slow_until = MP_NOPTS_VALUE;
     if (player.picture_pts != MP_NOPTS_VALUE) player.waits_since = microseconds_now();
     player.picture_pts = player.decoded_pts = player.packet_pts = MP_NOPTS_VALUE;
     player.spacing = {};

@@ -94,9 +94,9 @@ struct file_state_t {
     struct lateness {
         double position, reach;
     };
-    bool is_slow = false;            // pictures have been late since the start or seek
-    std::optional<lateness> behind;  // where clock and pictures were when these had fallen far behind
-    bool takes_shorter_way = false;  // the decoder gives what it holds before it goes on from a later key frame
+    double slow_until = MP_NOPTS_VALUE;  // pictures have been late, so each may take long
+    std::optional<lateness> behind;      // where clock and pictures were when these had fallen far behind
+    bool takes_shorter_way = false;      // the decoder gives what it holds before it goes on from a later key frame
     comb_mender combs;
     int quality = 0, best_quality = 0;  // of the post-processing, when it is adjusted automatically
 

@@ -253,6 +253,11 @@ bool play_sound(mp_context_t& player) {
     }
     const ao_functions_t& out = *player.audio_out;
     current_module = "play_audio";
+    const bool is_slow = player.sh_video && player.screen.position() < player.slow_until;
+    // No more than can be taken back when somebody changes the speed. The end of a download may be near.
+    constexpr float most_ahead = remembered_sound - 0.2f;
+    float lead = is_slow && !player.is_arriving ? most_ahead / player.load.playback_speed : 0;
+    out.control(AOCONTROL_SET_LEAD, &lead);
     while (true) {
         // An output that waits for the pictures isn't ahead of them before it has got anything.
         const bool started = player.heard.started();
@@ -300,7 +305,7 @@ bool play_sound(mp_context_t& player) {
             drop_samples(sh, played);
         if (out.get_delay() <= 0 || fast_mode) return true;  // a file is never full, and commands want to be heard
         // On a slow machine the device has to be full before that, since a picture may take long.
-        if (is_picture_due(player) && !player.is_slow) return true;
+        if (is_picture_due(player) && !is_slow) return true;
         // One that gives sound no faster than it is heard would keep us here for good.
         if (!stream_is_ready(player.stream, bytes_for(player, 0.3))) return true;
     }

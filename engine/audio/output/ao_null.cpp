@@ -2,7 +2,8 @@
 // converts. Bursts for a receiver, which decodes them, go through as they are.
 //
 // About three quarters of a second wait in the queue, so that sound outlives a busy machine. What needs to be heard at
-// once (pause, a seek) doesn't wait for them: the queue holds or drops them.
+// once (pause, a seek) doesn't wait for them: the queue holds or drops them. On a slow machine a single picture can
+// take longer than that, so there is room for more.
 #include <algorithm>
 #include <atomic>
 #include <chrono>
@@ -18,7 +19,7 @@
 
 namespace {
 
-constexpr int buffers = 16;
+constexpr int buffers = 16, most_buffers = 40;
 constexpr int highest_rate = 192000;  // what devices take; the filter chain converts the others
 
 std::unique_ptr<SoundQueue> queue;
@@ -43,7 +44,8 @@ struct closing_device {
     ~closing_device() { wait(); }
 } closing;
 
-int buffer_size;  // bytes; space is offered in such pieces, so that the engine needn't wake up for each small one
+int buffer_size;     // bytes; space is offered in such pieces, so that the engine needn't wake up for each small one
+int lead = buffers;  // that are offered
 bool paused;
 
 int frame_size() {
@@ -51,8 +53,14 @@ int frame_size() {
 }
 
 int control(int command, void* argument) {
-    if (command != AOCONTROL_GET_QUEUED || !queue) return -1;  // volume and balance are the filter chain's
-    *static_cast<float*>(argument) = float(queue->queued()) / float(ao_data.samplerate);
+    if (!queue) return -1;
+    auto* const seconds = static_cast<float*>(argument);
+    if (command == AOCONTROL_GET_QUEUED)
+        *seconds = float(queue->queued()) / float(ao_data.samplerate);
+    else if (command == AOCONTROL_SET_LEAD)
+        lead = std::clamp(int(*seconds * float(ao_data.bps) / float(buffer_size)), buffers, most_buffers);
+    else
+        return -1;  // volume and balance are the filter chain's
     return 1;
 }
 
@@ -68,6 +76,7 @@ int init(int rate, int channels, int format, int) {
     ao_data.outburst = channels * 1024;
     buffer_size = std::max(1, ao_data.bps / 20 / ao_data.outburst) * ao_data.outburst;
     ao_data.buffersize = buffers * buffer_size;
+    lead = buffers;
     closing.start(std::move(queue));
     paused = false;
     return 1;
@@ -77,7 +86,8 @@ int init(int rate, int channels, int format, int) {
 // been given back.
 void open_device() {
     closing.wait();  // one device at a time
-    queue = std::make_unique<SoundQueue>(ao_data.samplerate, ao_data.channels, ao_data.buffersize / frame_size());
+    queue =
+        std::make_unique<SoundQueue>(ao_data.samplerate, ao_data.channels, most_buffers * buffer_size / frame_size());
     if (!queue->problem().empty()) {
         mp_msg(MSGT_AUDIOOUT, MSGL_WARN, "No sound device (%s): playing in silence.\n", queue->problem().c_str());
     }
@@ -99,15 +109,19 @@ void reset() {
     if (queue) queue->reset();
 }
 
-int get_space() {
+// Bytes.
+int room() {
     if (!queue) open_device();
-    return queue->room() * frame_size() / buffer_size * buffer_size;
+    return std::max(queue->room() * frame_size() - (most_buffers - lead) * buffer_size, 0);
+}
+
+int get_space() {
+    return room() / buffer_size * buffer_size;
 }
 
 int play(const void* data, int len, int flags) {
-    if (!queue) open_device();
     const int unit = flags & AOPLAY_FINAL_CHUNK ? frame_size() : ao_data.outburst;
-    len = std::min(len, queue->room() * frame_size()) / unit * unit;
+    len = std::min(len, room()) / unit * unit;
     if (len <= 0) return 0;
     const int samples = len / 2;
     const auto* source = static_cast<const int16_t*>(data);

@@ -64,6 +64,9 @@ TEST(AudioOut, TakesWholeBurstsAndTellsWhatWaits) {
     EXPECT_EQ(out->get_space(), 0);
     EXPECT_EQ(out->play(silence.data(), ao_data.outburst, 0), 0);
     EXPECT_NEAR(out->get_delay(), float(space) / ao_data.bps, 0.001);
+    float lead = 1.5;
+    out->control(AOCONTROL_SET_LEAD, &lead);
+    EXPECT_NEAR(float(space + out->get_space()) / ao_data.bps, lead, 0.05);
     out->reset();
     out->resume();
 
