@@ -15,7 +15,7 @@ bool FilmMouse::moves(const QEvent* event) {
     if (event->type() == QEvent::TouchBegin) isFirstClick_ = hasCalled_ = false;
     if (event->type() == QEvent::MouseButtonPress) {
         isFirstClick_ = std::exchange(hasCalled_, false);
-        clicked_ = now;
+        if (!isShown_) clicked_ = now;
     }
     if (event->type() != QEvent::MouseMove) return false;
     const auto* mouse = static_cast<const QMouseEvent*>(event);

@@ -27,7 +27,8 @@ class FilmMouse {
 
   private:
     ViewController& screen_;
-    double moved_ = -INFINITY, clicked_ = -INFINITY;  // the last moments when it did
+    double moved_ = -INFINITY;     // the last moment when it did
+    double clicked_ = -INFINITY;   // likewise, while the controls were hidden
     std::optional<QPoint> place_;  // where it rests on the screen; nowhere after a finger, or outside the window
     bool isShown_ = true, hasCalled_ = false, isFirstClick_ = false;
 };
