@@ -226,11 +226,11 @@ TEST(MediaAddressTest, LeadNowhereElse) {
 }
 
 TEST_F(DeviceListsTest, ListTheCamerasVideosOldestFirst) {
-    put("level.mov", pictures + "/a.mov");
     put("clip.mov", pictures + "/Camera/b.mov");
     put("flag.jpg", pictures + "/c.jpg");
     put("level.mov", movies + "/film.mov");
     put("level.mov", movies + "/Camera/d.mov");
+    put("level.mov", pictures + "/a.mov");
     uiState().setValues({{"SortWayKey", 0}, {"AscFlagKey", 1}});
     openSource("Camera Videos");
     EXPECT_EQ(rows(table()), "b.mov, d.mov, a.mov");
