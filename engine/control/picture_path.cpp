@@ -19,8 +19,6 @@ void (*show_picture)(std::shared_ptr<const shown_picture> picture) = show_film_p
 namespace {
 
 constexpr double too_late = 0.1;         // seconds behind the clock after which pictures are left out
-constexpr double far_behind = 0.5;       // likewise, where leaving out what no other one needs isn't enough
-constexpr double stall = 0.3;            // seconds in which the decoder may show that it makes up for one
 constexpr double slow_for = 20;          // seconds for which a machine counts as slow after a late picture
 constexpr uint32_t glimpse = 20'000;     // microseconds for which no late picture is worth showing
 constexpr double same_moment = 0.001;    // times are rounded
@@ -185,16 +183,10 @@ bool must_hurry(const mp_context_t& player) {
     return !player.packet_times_are_good || ds_get_next_pts(player.sh_video->ds) <= position;
 }
 
-// Is the decoder slower than the film? What a moment's stall has held up it makes up for by itself.
 bool falls_behind(mp_context_t& player) {
-    const double position = player.screen.position(), reach = player.pictures_reach();
-    if (!may_leave_out(player) || position <= reach + far_behind) {
-        player.behind.reset();
-        return false;
-    }
-    if (!player.behind) player.behind = {position, reach};
-    const double passed = position - player.behind->position;
-    return passed > stall && reach - player.behind->reach < passed;
+    if (may_leave_out(player)) return player.lag.isSlower(player.screen.position(), player.pictures_reach());
+    player.lag.reset();
+    return false;
 }
 
 // Drops what stands before the latest key frame between these times. False when nothing does.
@@ -233,7 +225,7 @@ bool finds_shorter_way(mp_context_t& player) {
         if (!demux_fill_buffer(player.demuxer, &ds)) break;
     const bool found = skip_to_key(ds, player.pictures_reach(), position);
     if (!found && is_overfull(ds)) ds_drop_before(&ds, position);
-    if (found) player.behind.reset();
+    if (found) player.lag.reset();
     return found;
 }
 

@@ -18,6 +18,7 @@
 #include "engine/demux/demuxer.h"
 #include "engine/video/comb_mender.h"
 #include "engine/video/video_out.h"
+#include "platform/decoding/lag_watch.h"
 #include "platform/failures/failure.h"
 
 struct external_subtitle;
@@ -91,12 +92,9 @@ struct file_state_t {
     bool way_shown = false;                     // its first picture, to whoever waits
     uint32_t waits_since = microseconds_now();  // for something new on the screen
     int dropped_in_row = 0;
-    struct lateness {
-        double position, reach;
-    };
     double slow_until = MP_NOPTS_VALUE;  // pictures have been late, so each may take long
-    std::optional<lateness> behind;      // where clock and pictures were when these had fallen far behind
-    bool takes_shorter_way = false;      // the decoder gives what it holds before it goes on from a later key frame
+    LagWatch lag;
+    bool takes_shorter_way = false;  // the decoder gives what it holds before it goes on from a later key frame
     comb_mender combs;
     int quality = 0, best_quality = 0;  // of the post-processing, when it is adjusted automatically
 

@@ -1,6 +1,7 @@
 // The pipeline's thread that decodes pictures.
 #include <algorithm>
 
+#include "platform/decoding/lag_watch.h"
 #include "platform/media/movie_pipeline.h"
 #include "platform/media/picture_finisher.h"
 #include "platform/media/video_decoder.h"
@@ -10,8 +11,6 @@ namespace {
 constexpr size_t mostPictures = 3;
 constexpr double sameMoment = 0.002;                // containers round times to milliseconds
 constexpr double tooLate = 0.1;                     // behind the clock
-constexpr double farBehind = 0.5;                   // likewise, where leaving out what no other needs isn't enough
-constexpr double stall = 0.3;                       // in which the decoder may show that it makes up for one
 constexpr double longWay = 0.6;                     // seconds of the film to decode before the place of a seek
 constexpr std::chrono::milliseconds patience{100};  // without anything new on the screen
 
@@ -62,16 +61,10 @@ class PictureThread {
         if (!decoder_->isOpen()) pipeline_.fail();
     }
 
-    // Is the decoder slower than the film? What a moment's stall has held up it makes up for by itself.
     bool fallsBehind() {
-        const double now = pipeline_.position();
-        if (!lane_.isReady || now <= lastTime_ + farBehind) {
-            behind_.reset();
-            return false;
-        }
-        if (!behind_) behind_ = {now, lastTime_};
-        const double passed = now - behind_->position;
-        return passed > stall && lastTime_ - behind_->picture < passed;
+        if (lane_.isReady) return lag_.isSlower(pipeline_.position(), lastTime_);
+        lag_.reset();
+        return false;
     }
 
     // Pictures that fall ever further behind go on from the latest key frame whose time has come. Where there is none
@@ -84,7 +77,7 @@ class PictureThread {
         const auto key = std::find_if(lane_.packets.rbegin(), lane_.packets.rend(), isDueKey);
         const auto passedOver = lane_.packets.rend() - key - 1;
         for (auto i = passedOver; i > 0; --i) pipeline_.takePacket(lane_);
-        if (passedOver > 0) behind_.reset();
+        if (passedOver > 0) lag_.reset();
         while (passedOver < 0 && pipeline_.isFillingUp() && lane_.packets.size() > 1 &&
                lane_.packets[1].time <= pipeline_.position())
             pipeline_.takePacket(lane_);
@@ -196,11 +189,8 @@ class PictureThread {
     std::deque<libav::Frame> frames_;
     libav::Frame earlier_;  // the latest before the place of a seek
     double lastTime_ = 0;
-    struct Lateness {
-        double position, picture;
-    };
-    std::optional<Lateness> behind_;  // where clock and pictures were when these had fallen far behind
-    double newestDue_ = 0;            // the latest packet's time that the clock, or the place of a seek, has reached
+    LagWatch lag_;
+    double newestDue_ = 0;  // the latest packet's time that the clock, or the place of a seek, has reached
     bool drained_ = false, hasShownWay_ = false;
     MoviePipeline::Lock lock_;  // last, so that the decoder closes without it
 };
