@@ -46,7 +46,9 @@ void configure(CurlTransfer& transfer, const Request& request, FtpSession& sessi
     transfer.set(CURLOPT_PROTOCOLS_STR, "ftp");
     transfer.set(CURLOPT_PROXY, "");  // one would turn listings into web pages
     transfer.set(CURLOPT_USERNAME, request.user.toUtf8().constData());
-    transfer.set(CURLOPT_PASSWORD, request.password.toUtf8().constData());
+    // Some servers refuse an empty one.
+    const bool needsWord = request.user == "anonymous" && request.password.isEmpty();
+    transfer.set(CURLOPT_PASSWORD, needsWord ? "guest@" : request.password.toUtf8().constData());
     if (request.isActive) transfer.set(CURLOPT_FTPPORT, "-");
     transfer.set(CURLOPT_RESUME_FROM_LARGE, curl_off_t(request.from));
     transfer.set(CURLOPT_TCP_KEEPALIVE, 1L);  // routers forget the control connection during a long download

@@ -20,9 +20,7 @@ QString escaped(const QByteArray& path) {
 }
 
 FtpClient::Request requestFor(const QString& server, const QString& escapedPath, const Login& login) {
-    const QString user = login.user.isEmpty() ? anonymous : login.user;
-    const bool needsWord = user == anonymous && login.password.isEmpty();  // some servers refuse an empty one
-    return {(scheme + server + escapedPath).toUtf8(), user, needsWord ? "guest@" : login.password};
+    return {(scheme + server + escapedPath).toUtf8(), login.user.isEmpty() ? anonymous : login.user, login.password};
 }
 
 Failure fetchAs(const FtpClient::Request& request, const FtpClient::Receiver& receiver, const std::stop_token& stop) {

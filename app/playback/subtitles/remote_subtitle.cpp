@@ -50,11 +50,9 @@ bool listShare(const address_t& folder, const TakeName& take, const GivesUp& giv
 }
 
 bool listFtp(const address_t& folder, const TakeName& take, const GivesUp& givesUp, const std::stop_token& stop) {
-    const std::string user = folder.has_user ? folder.user : "anonymous";
-    const bool needsWord = user == "anonymous" && folder.password.empty();  // some servers refuse an empty one
-    const FtpClient::Request request{
-        QByteArray::fromStdString("ftp://" + folder.server() + folder.path + '/'), QString::fromStdString(user),
-        needsWord ? "guest@" : QString::fromStdString(folder.password), SettingsStore::isOn("FtpMode")};
+    const FtpClient::Request request{QByteArray::fromStdString("ftp://" + folder.server() + folder.path + '/'),
+                                     QString::fromStdString(folder.has_user ? folder.user : "anonymous"),
+                                     QString::fromStdString(folder.password), SettingsStore::isOn("FtpMode")};
     FtpListing listing;
     const auto pass = [&](const QList<FtpListingEntry>& found) {
         for (const FtpListingEntry& entry : found)
