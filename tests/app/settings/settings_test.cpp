@@ -4,6 +4,7 @@
 #include <QDesktopServices>
 #include <QDir>
 #include <QFile>
+#include <QIcon>
 #include <QLineEdit>
 #include <QUrl>
 
@@ -410,6 +411,7 @@ TEST_F(SettingsTest, CreditsAndMoreShowWhatIsKnown) {
     Contact::current() = {.supportForumURL = "https://example.org/forum",
                           .creditLine = "Made by us",
                           .designerLogo = ":/images/vesmira.svg"};
+    EXPECT_FALSE(QIcon(Contact::current().designerLogo).pixmap(64).isNull()) << "is Qt's plug-in for SVG installed?";
     auto* about = show<AboutViewController>();
     EXPECT_TRUE(says(about, "Made by us") && says(about, "Designed by"));
     EXPECT_TRUE(find(show<AboutVesmiraViewController>(), "Help"));
