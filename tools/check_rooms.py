@@ -10,6 +10,11 @@ FLOORS = {
     "engine": "control codecs mpegaudio video subtitles demux audio stream base".split(),
     "platform": "media net ui foundation audio smb text decoding failures".split(),
 }
+# What the application may ask of the engine. All other state of the engine belongs to the engine's own thread.
+ENGINE_DOORS = {"engine/" + header + ".h" for header in (
+    "base/cancel_token base/load_record base/player_bridge base/web_origin control/commands control/engine "
+    "control/system_player_subtitles stream/address stream/stream subtitles/captions subtitles/markup "
+    "subtitles/subtitles").split()}
 WITHOUT_QT = ("engine/", "platform/audio/", "platform/smb/", "platform/text/", "platform/decoding/",
               "platform/failures/")
 
@@ -31,12 +36,12 @@ MAY_ASK_DISK = (
 )
 
 
-def may_include(floor, room, other_floor, other_room):
+def may_include(floor, room, other_floor, other_room, header):
     if floor == other_floor:
         rooms = FLOORS[floor]
         return room == "main.cpp" or rooms.index(other_room) >= rooms.index(room)
     if floor == "app":
-        return other_floor == "platform" or room in ("playback", "launch")
+        return other_floor == "platform" or (room in ("playback", "launch") and header in ENGINE_DOORS)
     return floor == "engine" and other_floor == "platform" and other_room in ("audio", "smb", "text", "decoding", "failures")
 
 
@@ -44,7 +49,7 @@ faults = []
 for path in sorted(path for floor in FLOORS for path in pathlib.Path(floor).rglob("*") if path.suffix in (".h", ".cpp")):
     text = path.read_text(encoding="utf-8")
     for header, other_floor, other_room in re.findall(r'^#include "((\w+)/(\w+)/[^"]+)"', text, re.M):
-        if other_floor not in FLOORS or not may_include(*path.parts[:2], other_floor, other_room):
+        if other_floor not in FLOORS or not may_include(*path.parts[:2], other_floor, other_room, header):
             faults.append(f"{path} may not include {header}")
     if str(path).startswith(WITHOUT_QT) and re.search(r"^#include <Q", text, re.M):
         faults.append(f"{path} may not include Qt")
