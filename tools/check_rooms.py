@@ -21,6 +21,7 @@ WITHOUT_QT = ("engine/", "platform/audio/", "platform/smb/", "platform/text/", "
 # DiskNames knows odd names and what isn't known yet, and ends a test build that asks where the screen would stand still.
 # QFileInfo may take a path apart.
 ASKS_DISK = re.compile(r"\bQFileInfo\b(?!>|\(([^()]|\([^()]*\))*\)\.(path|fileName|baseName|completeBaseName|suffix)\()"
+                       r"|\bQFile \w+\((?!QStringLiteral)"
                        r"|\bQFile::exists\(|\.(exists|entryList|entryInfoList)\(|std::filesystem|\b(l?stat|access|opendir)\(")
 MAY_ASK_DISK = (
     # On threads that may wait, with paths that DiskNames has given.
@@ -32,7 +33,8 @@ MAY_ASK_DISK = (
     # For what comes with the program or the system, or is kept for it.
     "app/launch/", "app/playback/media_player_service.cpp", "app/playback/picture/video_surface.cpp",
     "app/store/feeds/response_cache.cpp", "app/transfer/http/transfer_site.cpp", "platform/foundation/",
-    "platform/net/local_network.cpp", "platform/smb/",
+    "platform/media/library/media_notes.cpp", "platform/net/local_network.cpp", "platform/net/web_cookies.cpp",
+    "platform/smb/",
 )
 
 
