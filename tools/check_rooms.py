@@ -1,5 +1,6 @@
 #!/usr/bin/env python3
-"""Fails when a room includes one that stands above it, or asks a disk past DiskNames. Run from the root."""
+"""Fails when a room includes one that stands above it, asks a disk past DiskNames, or keeps for later what may have gone
+by then. Run from the root."""
 import pathlib
 import re
 import sys
@@ -37,6 +38,15 @@ MAY_ASK_DISK = (
     "platform/smb/",
 )
 
+# A question or work in the background may outlast whom it is for, and the order of the rows.
+KEEPS_ROW = re.compile(r"Alert::answered,[^\[;]*\[[^\]]*\b(row|index)\b[^\]]*\]")
+BARE_THIS = re.compile(r"(^|,)\s*(this|&)\s*(,|$)")
+MAY_KEEP_THIS = (
+    "app/convert/conversion.cpp",  # hands it on to the main thread, which knows whether it is still there
+    "app/library/file_entry.cpp",  # waits for the work
+    "platform/foundation/",        # lives as long as the process
+)
+
 
 def may_include(floor, room, other_floor, other_room, header):
     if floor == other_floor:
@@ -47,6 +57,13 @@ def may_include(floor, room, other_floor, other_room, header):
     return floor == "engine" and other_floor == "platform" and other_room in ("audio", "smb", "text", "decoding", "failures")
 
 
+def captures_of_background_work(text):
+    given = r"runInBackground\(\s*(?:[^,()\[]+(?:\(\))?,\s*)?"
+    yield from re.findall(given + r"\[([^\]]*)\]", text)
+    for call in re.finditer(given + r"(\w+)[,)]", text):
+        yield from re.findall(rf"\bauto {call[1]} = \[([^\]]*)\]", text[:call.start()])[-1:]
+
+
 faults = []
 for path in sorted(path for floor in FLOORS for path in pathlib.Path(floor).rglob("*") if path.suffix in (".h", ".cpp")):
     text = path.read_text(encoding="utf-8")
@@ -55,6 +72,10 @@ for path in sorted(path for floor in FLOORS for path in pathlib.Path(floor).rglo
             faults.append(f"{path} may not include {header}")
     if str(path).startswith(WITHOUT_QT) and re.search(r"^#include <Q", text, re.M):
         faults.append(f"{path} may not include Qt")
+    if KEEPS_ROW.search(text):
+        faults.append(f"{path} keeps a row's number over a question: keep what is in the row")
+    if not str(path).startswith(MAY_KEEP_THIS) and any(map(BARE_THIS.search, captures_of_background_work(text))):
+        faults.append(f"{path} works in the background with a bare `this`, which may have gone: see background.h")
     if path.parts[0] != "engine" and not str(path).startswith(MAY_ASK_DISK):
         faults += [f"{path} asks a disk past DiskNames: {line.strip()}" for line in text.splitlines()
                    if ASKS_DISK.search(line) and "DiskNames::" not in line]
