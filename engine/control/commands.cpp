@@ -176,13 +176,13 @@ bool mp_input_queue_cmd(mp_cmd_t cmd) {
     return true;
 }
 
-std::optional<mp_cmd_t> mp_input_get_cmd(int microseconds) {
+std::optional<mp_cmd_t> mp_input_get_cmd(std::chrono::microseconds longest) {
     std::unique_lock lock(ring_mutex);
     const auto wanted = [] { return !ring.empty() || woken; };
-    if (microseconds < 0)
+    if (longest.count() < 0)
         ring_changed.wait(lock, wanted);
-    else if (microseconds > 0)
-        ring_changed.wait_for(lock, std::chrono::microseconds(microseconds), wanted);
+    else if (longest.count() > 0)
+        ring_changed.wait_for(lock, longest, wanted);
     woken = false;
     if (ring.empty()) return std::nullopt;
     mp_cmd_t cmd = std::move(ring.front());

@@ -1,5 +1,6 @@
 // Commands to the engine. Any thread may queue one; the engine thread takes them in order.
 #pragma once
+#include <chrono>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -61,7 +62,7 @@ std::optional<mp_cmd_t> mp_input_make_cmd(std::string_view name, std::vector<mp_
 // "stop" and "quit" always find room. They and a load that replaces the present file also end the engine's waits.
 bool mp_input_queue_cmd(mp_cmd_t cmd);
 // The engine's side: the next command, after waiting for it at most so long (0: not at all, -1: until one comes).
-std::optional<mp_cmd_t> mp_input_get_cmd(int microseconds);
+std::optional<mp_cmd_t> mp_input_get_cmd(std::chrono::microseconds longest);
 bool mp_input_ends_file();  // does one wait that ends the present file?
 void wake_engine();         // ends the engine's wait for a command
 

@@ -8,6 +8,8 @@
 #include "engine/control/player.h"
 #include "engine/subtitles/subtitles.h"
 
+using namespace std::chrono_literals;
+
 namespace {
 
 // Waits end for good when a command that ends this file is already there.
@@ -50,7 +52,7 @@ int run_engine(const std::vector<std::string>& files) {
         if (!player.playtree.empty() && !mp_input_ends_file()) {
             play_entry(player);
             failures += player.eof == file_end::failed || player.eof == file_end::stopped;
-        } else if (const auto cmd = mp_input_get_cmd(player.playtree.empty() && idle_mode ? -1 : 0)) {
+        } else if (const auto cmd = mp_input_get_cmd(player.playtree.empty() && idle_mode ? -1us : 0us)) {
             run_command(player, *cmd);
         } else if (player.playtree.empty() && !idle_mode) {
             break;

@@ -21,6 +21,8 @@
 std::function<void(const mp_context_t& player)> file_listener;
 std::chrono::steady_clock::time_point file_started;
 
+using namespace std::chrono_literals;
+
 namespace {
 
 bool sound_is_out(const mp_context_t& player) {
@@ -212,13 +214,14 @@ void report_position(mp_context_t& player) {
     position_moved();
 }
 
-// How long the engine may sleep when it has nothing to do, in microseconds; -1 until something happens.
-int patience(const mp_context_t& player) {
-    if (player.paused) return -1;
+// How long the engine may sleep when it has nothing to do, negative: until something happens.
+std::chrono::microseconds patience(const mp_context_t& player) {
+    if (player.paused) return -1us;
     if (player.sh_audio && !sound_is_out(player))
-        return int(std::clamp(player.audio_out->get_delay() * 0.4, 0.01, 0.2) * 1e6);
-    if (player.sh_video && player.video_ended) return 10'000;
-    return 200'000;
+        return std::chrono::duration_cast<std::chrono::microseconds>(
+            std::chrono::duration<double>(std::clamp(player.audio_out->get_delay() * 0.4, 0.01, 0.2)));
+    if (player.sh_video && player.video_ended) return 10ms;
+    return 200ms;
 }
 
 // Some readers can't be told to leave a track out, and would stop for good once its queue is full.
@@ -277,7 +280,9 @@ void play_loop(mp_context_t& player) {
         if (!may_wait()) player.eof = file_end::stopped;
         if (player.eof != file_end::none || !output_failure.empty()) break;
         const bool is_over = !player.paused && !player.awaited && pictures_are_out(player) && sound_is_out(player);
-        const int pause = busy || is_over ? 0 : waits ? (player.is_starved ? 100'000 : 20'000) : patience(player);
+        const std::chrono::microseconds pause = busy || is_over ? 0us
+                                                : waits         ? (player.is_starved ? 100ms : 20ms)
+                                                                : patience(player);
         if (const auto cmd = mp_input_get_cmd(pause))  // a seek, perhaps, that came while the source was silent
             run_command(player, *cmd);
         else if (is_over && !misses_rest(player))

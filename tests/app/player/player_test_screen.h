@@ -24,7 +24,7 @@ class PlayerTestScreen : public testing::Test {
   protected:
     // A waiting command as one would type it. Its load record stays in `load`.
     std::string command() {
-        const std::optional<mp_cmd_t> cmd = mp_input_get_cmd(0);
+        const std::optional<mp_cmd_t> cmd = mp_input_get_cmd({});
         if (!cmd) return {};
         if (cmd->load) load = cmd->load;
         std::ostringstream text;

@@ -96,11 +96,11 @@ TEST(Commands, ReadyArgumentsStayAsTheyAre) {
     for (int i = 0; i < 100; i++) ASSERT_TRUE(mp_input_queue_cmd(*load));
     EXPECT_FALSE(mp_input_queue_cmd(*load)) << "the ring has 100 slots";
     for (int i = 0; i < 100; i++) {
-        const auto taken = mp_input_get_cmd(0);
+        const auto taken = mp_input_get_cmd({});
         ASSERT_TRUE(taken);
         EXPECT_EQ(std::get<std::string>(taken->args[0]), name);
     }
-    EXPECT_FALSE(mp_input_get_cmd(0));
+    EXPECT_FALSE(mp_input_get_cmd({}));
 }
 
 TEST(Waits, EndAtOnceWhenAborted) {
