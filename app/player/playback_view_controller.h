@@ -208,7 +208,7 @@ class PlaybackViewController : public ViewController {
     Label *convertInfoLabel_ = nullptr, *statusInfoLabel_ = nullptr;  // over a preview
     View* gesturePauseView_ = nullptr;
     PlayerControls* controls_ = nullptr;
-    StepPanel* panels_[3] = {};
+    StepPanel* panels_[nudgePanels] = {};
     QPointer<NowPlayingBar> nowPlaying_;  // while it plays in the background
     QPointer<QWidget> borrower_;          // of the picture
     QPointer<Popover> popController_;

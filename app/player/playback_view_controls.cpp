@@ -242,7 +242,8 @@ InfoState PlaybackViewController::infoState() {
 
 void PlaybackViewController::showTracksPanel(TracksPanelPart category, QWidget* sender) {
     infoPanel_ = new TracksViewController(session_.tracks(), infoState(), category);
-    for (int i = 0; i < 3; ++i) infoPanel_->setPanelShown(NudgePanel(i), panels_[i] && !panels_[i]->isHidden());
+    for (int i = 0; i < nudgePanels; ++i)
+        infoPanel_->setPanelShown(NudgePanel(i), panels_[i] && !panels_[i]->isHidden());
     connect(infoPanel_, &TracksViewController::balanceChosen, &session_, &PlaySession::setBalance);
     connect(infoPanel_, &TracksViewController::panelSwitched, this, &PlaybackViewController::showPanel);
     connect(infoPanel_, &TracksViewController::subtitlesLocked, this,
@@ -284,7 +285,7 @@ QString PlaybackViewController::panelText(NudgePanel panel) const {
 }
 
 void PlaybackViewController::refreshPanels() {
-    for (int i = 0; i < 3; ++i)
+    for (int i = 0; i < nudgePanels; ++i)
         if (panels_[i]) panels_[i]->setValueText(panelText(NudgePanel(i)));
 }
 
@@ -292,7 +293,8 @@ void PlaybackViewController::showPanel(NudgePanel panel, bool shown) {
     StepPanel*& view = panels_[int(panel)];
     if (!view && shown) {
         const bool speed = panel == NudgePanel::speed;
-        const char* names[] = {"Subtitle Delay", "Audio Delay", "Speed"};
+        constexpr const char* names[] = {"Subtitle Delay", "Audio Delay", "Speed"};
+        static_assert(std::size(names) == nudgePanels);
         view = new StepPanel(localized(names[int(panel)]), speed ? 0.01 : 0.1, this->view());
         connect(view, &StepPanel::stepped, this, [this, panel](double step) { nudge(panel, step); });
         connect(view, &StepPanel::stepped, this, &PlaybackViewController::keepControls);
@@ -325,6 +327,8 @@ void PlaybackViewController::nudge(NudgePanel panel, double step) {
             return session_.setSubtitleDelay(now.subtitleDelay + step);
         case NudgePanel::audioDelay:
             return session_.setAudioDelay(now.audioDelay + step);
+        case NudgePanel::count:
+            break;
     }
 }
 
@@ -349,7 +353,7 @@ void PlaybackViewController::changeVolume(double step) {
 
 // The innermost thing goes first. But the "Back" key of a remote control leads from the full screen to the list.
 void PlaybackViewController::escape(int key) {
-    for (int i = 2; i >= 0; --i)
+    for (int i = nudgePanels - 1; i >= 0; --i)
         if (panels_[i] && !panels_[i]->isHidden()) return showPanel(NudgePanel(i), false);
     if (key == Qt::Key_Escape && view()->window()->isFullScreen())
         filmWindow_->setFullScreen(false);

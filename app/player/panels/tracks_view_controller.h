@@ -5,7 +5,8 @@
 #include "platform/ui/tables/table_view.h"
 
 enum class TracksPanelPart { video = 100, audio = 101, subtitles = 102 };
-enum class NudgePanel { subtitleDelay, audioDelay, speed };
+enum class NudgePanel { subtitleDelay, audioDelay, speed, count };
+inline constexpr int nudgePanels = int(NudgePanel::count);
 
 // What the options panel shows beside the tracks. The playback screen keeps it up to date.
 struct InfoState {
@@ -60,6 +61,6 @@ class TracksViewController : public ViewController, private TableSource {
     const PlayerTracks& tracks_;
     InfoState state_;
     const TracksPanelPart category_;
-    bool shownPanels_[3] = {};
+    bool shownPanels_[nudgePanels] = {};
     TableView* table_ = nullptr;
 };
