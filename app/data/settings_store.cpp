@@ -79,6 +79,18 @@ constexpr Setting settings[] = {
     {"DropboxServer", "", Kept::whenSet},  // in place of Dropbox's own
     {"VideoSkipBeginning", "0", Kept::whenSet},
     {"VideoSkipEnding", "0", Kept::whenSet},
+    {"VideoSkipBeginningTime", "", Kept::whenSet},
+    {"VideoSkipEndingTime", "", Kept::whenSet},
+    {"ThemeNewStyleColor", "", Kept::whenSet},
+    {"PasswordKey", "", Kept::whenSet},
+    {"FolderPasswordKey", "", Kept::whenSet},
+    {"FtpServerPassword", "", Kept::whenSet},
+    {"BrowserFileHostA", "", Kept::whenSet},
+    {"BrowserFileHostB", "", Kept::whenSet},
+    {"BrowserFileHostC", "", Kept::whenSet},
+    {"BrowserFileHostCWeb", "", Kept::whenSet},
+    {"BrowserFileHostD", "", Kept::whenSet},
+    {"BrowserFileHostDDownload", "", Kept::whenSet},
 };
 
 QVariant defaultOf(const Setting& setting) {
@@ -116,9 +128,10 @@ void complete() {
 }
 
 QVariant value(const QString& key) {
-    if (const QVariant stored = file().value(key); stored.isValid()) return stored;
     const auto* setting = std::find_if(std::begin(settings), std::end(settings),
                                        [&](const Setting& one) { return key == QLatin1StringView(one.key); });
+    Q_ASSERT_X(setting != std::end(settings), qPrintable(key), "no such setting");
+    if (const QVariant stored = file().value(key); stored.isValid()) return stored;
     return setting == std::end(settings) ? QVariant() : defaultOf(*setting);
 }
 

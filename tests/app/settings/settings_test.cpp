@@ -229,12 +229,12 @@ TEST_F(SettingsTest, TypedValuesAreKeptAsTheyAreOrMadeSound) {
     };
     for (const auto& [keyboard, typed, stored] : cases) {
         SettingsScreen* screen = show<SubtitleSettingsViewController>();
-        auto* input = new TextSettingViewController({"Some", "Some", "about:blank", keyboard, {}});
+        auto* input = new TextSettingViewController({"BrowserStartPage", "Some", "about:blank", keyboard, {}});
         navigation->push(input);
         QCoreApplication::processEvents();
         input->field()->setText(typed);
         navigation->popTo(screen);
-        EXPECT_EQ(SettingsStore::file().value("Some"), stored) << typed;
+        EXPECT_EQ(SettingsStore::file().value("BrowserStartPage"), stored) << typed;
     }
 }
 
@@ -258,7 +258,7 @@ TEST_F(SettingsTest, WhoTypesNothingChangesNothing) {
 TEST_F(SettingsTest, WhatWasTypedSurvivesOtherWindowsAndTheEnd) {
     {
         touch::Window closing(new ViewController);
-        auto* input = new TextSettingViewController({"Some", "Some", {}, Keyboard::Number, "sec"});
+        auto* input = new TextSettingViewController({"VideoSkipBeginningTime", "Some", {}, Keyboard::Number, "sec"});
         closing.root()->present(new NavigationController(input));
         touch::tap(input->field());
         input->field()->setText("30");
@@ -266,7 +266,7 @@ TEST_F(SettingsTest, WhatWasTypedSurvivesOtherWindowsAndTheEnd) {
         QCoreApplication::sendEvent(input->field()->focusProxy(), &back);
         closing.close();
     }
-    EXPECT_EQ(SettingsStore::file().value("Some"), 30);
+    EXPECT_EQ(SettingsStore::file().value("VideoSkipBeginningTime"), 30);
 }
 
 TEST_F(SettingsTest, ClearingResumeRecordsTakesAnAnswer) {
