@@ -48,6 +48,17 @@ void NotificationCenter::addObserver(const void* owner, const QString& name, Han
     observers.push_back(std::make_shared<Observer>(Observer{owner, name, std::move(handler)}));
 }
 
+void NotificationCenter::addObserver(QObject* owner, const QString& name, Handler handler) {
+    addObserver(static_cast<const void*>(owner), name, std::move(handler));
+#ifndef QT_NO_DEBUG
+    QObject::connect(owner, &QObject::destroyed, [owner = static_cast<const void*>(owner)] {
+        const std::lock_guard lock(centre_mutex);
+        Q_ASSERT_X(std::ranges::none_of(observers, [&](const auto& one) { return one->owner == owner; }),
+                   "NotificationCenter", "an observer dies without having been removed");
+    });
+#endif
+}
+
 void NotificationCenter::removeObserver(const void* owner) {
     remove([&](const void* its, const QString&) { return its == owner; });
 }

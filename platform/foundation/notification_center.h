@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QObject>
 #include <QString>
 #include <QVariantMap>
 #include <functional>
@@ -21,6 +22,7 @@ class NotificationCenter {
     static NotificationCenter& defaultCenter();
 
     void addObserver(const void* owner, const QString& name, Handler handler);
+    void addObserver(QObject* owner, const QString& name, Handler handler);  // a test build ends if it dies before
     void removeObserver(const void* owner);
     void removeObserver(const void* owner, const QString& name);
     void post(const QString& name, const QVariantMap& userInfo = {});
