@@ -58,6 +58,14 @@ QString localized(const QString& english) {
     return current()->texts.value(english, english);
 }
 
+QString localized(const char* english) {
+#ifndef QT_NO_DEBUG
+    static const auto& known = *new QHash(load(languages().last())->texts);
+    Q_ASSERT_X(known.isEmpty() || known.contains(english) || !*english, english, "has no translations");
+#endif
+    return localized(QString(english));
+}
+
 QString localized(const Failure& failure) {
     return localized(failure.sentence()).replace("%1", QString::fromStdString(failure.argument));
 }

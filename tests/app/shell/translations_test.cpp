@@ -105,7 +105,7 @@ TEST(TranslationsTest, NameTheScriptOfEveryEncoding) {
 TEST(TranslationsTest, EnglishStandsForItself) {
     setPreferredLanguage("zh-Hant");
     EXPECT_EQ(localized("Settings"), QString::fromUtf8("設定"));
-    EXPECT_EQ(localized("No such text"), "No such text");
+    EXPECT_EQ(localized(QString("No such text")), "No such text");
     setPreferredLanguage("fr");
     EXPECT_EQ(preferredLanguage(), "en");
     EXPECT_EQ(localized("Settings"), "Settings");
