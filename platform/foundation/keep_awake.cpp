@@ -32,21 +32,30 @@ QList<Keeper> keepersOf(KeepAwake::What what, const QString& reason) {
             keepers.append({saver, "/org/freedesktop/ScreenSaver", saver, "Inhibit", {name, reason}, "UnInhibit"});
         return keepers;
     }
-    static constexpr char session[] = "org.gnome.SessionManager";
-    constexpr uint noWindow = 0, suspending = 4;
-    if (hasSessionBus())
-        keepers.append({session,
+    if (hasSessionBus()) {
+        constexpr uint noWindow = 0, suspending = 4;
+        keepers.append({"org.gnome.SessionManager",
                         "/org/gnome/SessionManager",
-                        session,
+                        "org.gnome.SessionManager",
                         "Inhibit",
                         {name, noWindow, reason, suspending},
                         "Uninhibit"});
-    keepers.append({"org.freedesktop.login1",
-                    "/org/freedesktop/login1",
-                    "org.freedesktop.login1.Manager",
-                    "Inhibit",
-                    {QStringLiteral("sleep"), name, reason, QStringLiteral("block")},
-                    nullptr});
+        // Plasma, Xfce and others.
+        keepers.append({"org.freedesktop.PowerManagement",
+                        "/org/freedesktop/PowerManagement/Inhibit",
+                        "org.freedesktop.PowerManagement.Inhibit",
+                        "Inhibit",
+                        {name, reason},
+                        "UnInhibit"});
+    }
+    // Since systemd 257, a plain lock also stops its own user, who wants to close the laptop. Older ones know no other.
+    for (const char* mode : {"block-weak", "block"})
+        keepers.append({"org.freedesktop.login1",
+                        "/org/freedesktop/login1",
+                        "org.freedesktop.login1.Manager",
+                        "Inhibit",
+                        {QStringLiteral("sleep"), name, reason, QString::fromLatin1(mode)},
+                        nullptr});
     return keepers;
 }
 

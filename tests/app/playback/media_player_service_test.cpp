@@ -9,6 +9,7 @@
 
 #include "app/library/photos/photo_view_controller.h"
 #include "app/player/system_player_view_controller.h"
+#include "platform/foundation/keep_awake.h"
 #include "platform/foundation/paths.h"
 #include "tests/app/player/player_test_screen.h"
 #include "tests/support/session_bus.h"
@@ -89,7 +90,7 @@ class Sleeper : public QDBusVirtualObject {
   public:
     explicit Sleeper(const QString& service) : service_(service) {
         QDBusConnection bus = QDBusConnection::sessionBus();
-        bus.registerVirtualObject('/' + QString(service).replace('.', '/'), this);
+        bus.registerVirtualObject('/' + QString(service).replace('.', '/'), this, QDBusConnection::SubPath);
         bus.registerService(service);
     }
     ~Sleeper() override { QDBusConnection::sessionBus().unregisterService(service_); }
@@ -157,6 +158,17 @@ TEST_F(MediaPlayerServiceTest, TheDisplayStaysOnOnlyForWhatIsSeen) {
     EXPECT_EQ(saver.asking, 1) << "it may be back at once";
     screen->closeScreen();
     EXPECT_TRUE(touch::waitFor([&] { return saver.asking == 0; }));
+}
+
+TEST_F(MediaPlayerServiceTest, EachDesktopHearsThatTheDeviceIsBusy) {
+    if (!bus.pid) GTEST_SKIP() << "no dbus-daemon";
+    for (const char* service : {"org.gnome.SessionManager", "org.freedesktop.PowerManagement"}) {
+        const Sleeper desktop(service);
+        auto awake = std::make_unique<KeepAwake>("Copying", KeepAwake::What::device);
+        EXPECT_TRUE(touch::waitFor([&] { return desktop.asking == 1; })) << service;
+        awake.reset();
+        EXPECT_TRUE(touch::waitFor([&] { return desktop.asking == 0; })) << service;
+    }
 }
 
 }  // namespace
