@@ -652,7 +652,7 @@ void PlaySession::watchForStall() {
     if (!isLoaded()) return;
     if (std::exchange(opening_.isStalled, false)) emit stalled(false);
     pending_->cancel("stall");
-    if ((isLocal() && !stillArrives()) || isPaused()) return;
+    if (isPaused()) return;
     pending_->after(int(longestStep / std::min(adjustments().speed, 1.f)), "stall",
                     [this] { emit stalled(opening_.isStalled = true); });
 }

@@ -22,7 +22,9 @@ QString nameOf(const MovieTrack& track) {
 
 SystemPlayback::SystemPlayback(QObject* parent) : Playback(parent) {
     timeObserver_.setInterval(200);
-    connect(&timeObserver_, &QTimer::timeout, this, &SystemPlayback::moved);
+    connect(&timeObserver_, &QTimer::timeout, this, [this] {
+        if (const double now = position(); std::exchange(observed_, now) != now) moved();
+    });
 }
 
 SystemPlayback::~SystemPlayback() {

@@ -44,6 +44,7 @@ class SystemPlayback : public Playback {
     PictureCaptions captions_;
     std::optional<QString> subtitle_;  // that is shown, as far as that is known
     QTimer timeObserver_;
+    double observed_ = -1;
     unsigned serial_ = 0;  // of the item
     bool isLoaded_ = false, hasShown_ = false;
     bool awaitsSubtitles_ = false;  // those that it begins with

@@ -549,6 +549,11 @@ TEST_F(PlaybackTest, ShowsThatAFilmWaitsForItsServer) {
     screen->session().setPaused(true);
     touch::settle(2500);
     EXPECT_FALSE(sign->isRunning());
+
+    open({"a.mkv"});
+    loaded();
+    playedTo(100);
+    EXPECT_TRUE(touch::waitFor([&] { return sign->isRunning(); })) << "disks fall silent, too";
 }
 
 TEST_F(PlaybackTest, SaysThatAFilmWaitsForItsDownload) {
