@@ -568,7 +568,7 @@ void PlaySession::wayFailed(const Failure& failure) {
     if (!isLocal() && failure.isLoginRefusal())
         list_.chances[serverOf(url())] = list_.chances.value(serverOf(url()), 1) - 1;
     renewOpening(position(), tracksToKeep());
-    if (failure.isOfDisk() && isLocal()) return passOverMissing(reason);
+    if (failure.isOfDisk() && isLocal()) return passOverMissing(reason, failure.code == FailureCode::readingFailed);
     if (isLocal() || !failure.mayPass(item_.hasOpened) || mayBeWrong || (!item_.hasOpened && hasOtherServers()))
         return passOver(reason);
     awaitServer(reason);
@@ -582,23 +582,31 @@ void PlaySession::passOver(const QString& reason) {
 
 // One song of a stick that was pulled out is like all others: it waits for the stick. Where files were deleted, there
 // may be thousands, so the next ones are looked for before one is opened.
-void PlaySession::passOverMissing(const QString& reason) {
+void PlaySession::passOverMissing(const QString& reason, bool brokeOff) {
     struct Found {
-        bool diskIsAway;
+        bool diskIsAway, diskIsBack;
         List list;
         std::optional<int> next;
     };
-    const auto look = [path = Paths::fromUrl(item().url), list = list_] {
-        Found found{Disks::holds(list.disk, path) && Disks::isAway(list.disk), list, {}};
+    // What was open while its disk was away for a moment, or on a share while the device slept, can't be read any more.
+    // A damaged file breaks off in the same place again.
+    const bool mayGoOn = brokeOff && item_.hasOpened && (!item_.brokeOffAt || position() > *item_.brokeOffAt + 1);
+    const auto look = [path = Paths::fromUrl(item().url), list = list_, mayGoOn] {
+        const bool canGo = Disks::holds(list.disk, path), isAway = canGo && Disks::isAway(list.disk);
+        Found found{isAway, canGo && !isAway && mayGoOn, list, {}};
         const auto isMissing = [](const QString& url) {
             const QString path = MediaAddress::resolve(url);
             return Paths::isLocal(path) && !DiskNames::exists(Paths::fromUrl(path)).untilKnown(true);
         };
-        if (!found.diskIsAway) found.next = found.list.afterFailure(isMissing);
+        if (!found.diskIsAway && !found.diskIsBack) found.next = found.list.afterFailure(isMissing);
         return found;
     };
     runInBackground(pending_.get(), look, [this, reason](const Found& found) {
         if (found.diskIsAway) return awaitServer(localized("The disk with this file isn't connected."));
+        if (found.diskIsBack) {
+            item_.brokeOffAt = position();
+            return switchTo(way_, position());
+        }
         giveWay(reason, found.list, found.next);
     });
 }
@@ -709,6 +717,7 @@ void PlaySession::absoluteSeek(double seconds) {
 
 void PlaySession::headFor(double position) {
     if (length() > 0) opening_.headingFor = opening_.from = std::clamp(position, 0.0, length());
+    item_.brokeOffAt.reset();
     if (isPaused()) pending_->after(1000, "keepPosition", [this] { keepPlace(); });
     emit subtitleChanged({});
     emit positionChanged();

@@ -177,6 +177,7 @@ class PlaySession : public QObject {
         bool takesSubtitles = true;  // among files that come, unless the user has chosen what isn't kept
         QString absence;
         bool hasOpened = false;                          // once
+        std::optional<double> brokeOffAt;                // and was opened again
         Patience patience;                               // with its server
         std::unique_ptr<NetworkChanges> networkChanges;  // once that has been away
     };
@@ -249,7 +250,7 @@ class PlaySession : public QObject {
     void wayEnded();
     void wayFailed(const Failure& failure);
     void passOver(const QString& reason);
-    void passOverMissing(const QString& reason);
+    void passOverMissing(const QString& reason, bool brokeOff);
     void giveWay(const QString& reason, const List& after, std::optional<int> next);
     bool hasOtherServers() const;
     void awaitServer(const QString& reason);

@@ -435,6 +435,17 @@ TEST_F(PlaybackTest, ASongWaitsForItsDisk) {
     screen->session().setPaused(false);
     EXPECT_EQ(nameOf(opened()), "0 0");
     EXPECT_EQ(load->start, 100);
+
+    loaded();
+    playedTo(200);
+    QThreadPool::globalInstance()->waitForDone();
+    touch::settle();
+    notify(Notice::MoviePlayError, {FailureCode::readingFailed, "I/O"});
+    EXPECT_EQ(nameOf(opened()), "0 0") << "the disk is back already";
+    EXPECT_EQ(load->start, 200);
+    loaded();
+    notify(Notice::MoviePlayError, {FailureCode::readingFailed, "I/O"});
+    EXPECT_EQ(nameOf(opened()), "1 0") << "it is the file that is broken";
 }
 
 TEST_F(PlaybackTest, AListOfBrokenFilesComesToRest) {
