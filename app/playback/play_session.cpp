@@ -246,10 +246,11 @@ void PlaySession::openItem(int index, bool paused, const std::optional<Known>& k
     MainThread::assertCurrent();
     list_.request.index = index;
     const QString url = list_.request.playlist[index];
-    const bool isRepeated = url == item_.url;
+    Adjustments kept = url == item_.url ? item_.adjustments : Adjustments();  // whoever repeats it has set it right
+    kept.paused = paused;
     item_ = {.url = url,
              .played = itemAt(index),
-             .adjustments = {.paused = paused, .balance = isRepeated ? item_.adjustments.balance : 0},
+             .adjustments = kept,
              .mayBeLocked = !std::exchange(list_.isAtDoor, false) && !unlocked_->has(url),
              .start = std::exchange(list_.request.start, {})};
     item_.played.firstSlice = std::exchange(list_.request.firstSlice, {});
@@ -292,7 +293,7 @@ void PlaySession::begin(const Known& known) {
     item_.subtitles = known.subtitles;
     item.configuration.load.other_places = list_.listed.value(url()).otherPlaces;
     if (item_.start) item.configuration.skipsBeginning = false;
-    item_.adjustments.subtitleDelay = configuration.shownSubtitleDelay;
+    if (item_.adjustments.subtitleDelay == 0) item_.adjustments.subtitleDelay = configuration.shownSubtitleDelay;
     if (!item_.adjustments.balance && !MediaAddress::isLibraryItem(url()))
         item_.adjustments.balance = configuration.balance;
     item_.isConfigured = true;

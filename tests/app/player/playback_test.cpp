@@ -341,11 +341,16 @@ TEST_F(PlaybackTest, ASongThatFollowsByItselfBeginsAtItsBeginning) {
     }
 }
 
-TEST_F(PlaybackTest, TheBalanceHoldsWhileAnItemIsRepeated) {
+TEST_F(PlaybackTest, WhatIsSetHoldsWhileAnItemIsRepeated) {
     for (const char* item : {"a.mp3", "a.mkv", "http://127.0.0.1/a.mp3"}) {
         open({item});
         loaded(3600);
-        screen->session().setBalance(-1);
+        PlaySession& session = screen->session();
+        EXPECT_EQ(session.adjustments().speed, 1) << "that was for another item";
+        session.setSpeed(0.7);
+        session.setAudioDelay(0.5);
+        session.setSubtitleDelay(1.5);
+        session.setBalance(-1);
         for (int round = 0; round < 2; round++) {
             playedTo(3595);
             QThreadPool::globalInstance()->waitForDone();
@@ -355,6 +360,9 @@ TEST_F(PlaybackTest, TheBalanceHoldsWhileAnItemIsRepeated) {
             notify(Notice::MovieLoadedDone);
             const std::vector<std::string> sent = commands();
             EXPECT_TRUE(std::ranges::count(sent, "pausing_keep balance -1 0")) << item;
+            EXPECT_TRUE(std::ranges::count(sent, "pausing_keep sub_delay -1.5 0")) << item;
+            EXPECT_EQ(session.adjustments().speed, 0.7f) << item;
+            EXPECT_EQ(session.adjustments().audioDelay, 0.5) << item;
         }
     }
 }
