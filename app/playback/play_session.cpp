@@ -58,6 +58,17 @@ QString serverOf(const QString& url) {
     return QUrl(url).authority();
 }
 
+// Such a server is asked once for all of its files. Channels of one host are silent one by one.
+bool isOnFileServer(const QString& url) {
+    return url.startsWith("smb://") || url.startsWith("ftp://");
+}
+
+bool isOutOfReach(const Failure& failure) {
+    using enum FailureCode;
+    return failure.code == noNetwork || failure.code == noServer || failure.code == serverUnreachable ||
+           failure.code == serverSilent;
+}
+
 bool isLocalSong(const QString& url) {
     return Paths::isLocal(url) && FileKinds::isMusicName(url);
 }
@@ -568,6 +579,8 @@ void PlaySession::wayFailed(const Failure& failure) {
     if (failure.isLoginRefusal()) noteRefusedPassword(url(), failure.code == FailureCode::wrongLogin);
     if (!isLocal() && failure.isLoginRefusal())
         list_.chances[serverOf(url())] = list_.chances.value(serverOf(url()), 1) - 1;
+    if (!item_.hasOpened && hasOtherServers() && isOnFileServer(url()) && isOutOfReach(failure))
+        list_.chances[serverOf(url())] = 0;
     renewOpening(position(), tracksToKeep());
     if (failure.isOfDisk() && isLocal()) return passOverMissing(reason, failure.code == FailureCode::readingFailed);
     if (isLocal() || !failure.mayPass(item_.hasOpened) || mayBeWrong || (!item_.hasOpened && hasOtherServers()))

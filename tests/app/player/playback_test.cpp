@@ -627,6 +627,13 @@ TEST_F(PlaybackTest, DoesntWaitForAnAddressThatNeverOpened) {
     touch::tap(touch::button(&window, "OK"));
 }
 
+TEST_F(PlaybackTest, AServerThatIsNotInReachIsAskedOnce) {
+    PlaybackViewController::play({.playlist = {"smb://nas/0", "smb://nas/1", film("b")}});
+    ASSERT_EQ(nameOf(opened()), "0 0");
+    notify(Notice::MoviePlayError, FailureCode::serverSilent);
+    EXPECT_EQ(nameOf(opened()), "b 0");
+}
+
 TEST_F(PlaybackTest, LeavesOutAStationThatIsOff) {
     screen = PlaybackViewController::play({.playlist = {"http://127.0.0.1:8000/a", "http://127.0.0.1:8010/b"}});
     ASSERT_EQ(nameOf(opened()), "a 0");
