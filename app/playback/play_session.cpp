@@ -732,7 +732,7 @@ void PlaySession::absoluteSeek(double seconds) {
 void PlaySession::headFor(double position) {
     if (length() > 0) opening_.headingFor = opening_.from = std::clamp(position, 0.0, length());
     item_.brokeOffAt.reset();
-    if (isPaused()) pending_->after(1000, "keepPosition", [this] { keepPlace(); });
+    pending_->after(1000, "keepPosition", [this] { keepPlace(); });
     emit subtitleChanged({});
     emit positionChanged();
     emit seeked(this->position());

@@ -641,7 +641,7 @@ TEST_F(PlaybackTest, LeavesOutAStationThatIsOff) {
     EXPECT_EQ(nameOf(opened()), "b 0");
 }
 
-TEST_F(PlaybackTest, APauseKeepsThePlace) {
+TEST_F(PlaybackTest, APauseOrAJumpKeepsThePlace) {
     open({"a"});
     loaded();
     playedTo(100);
@@ -652,8 +652,12 @@ TEST_F(PlaybackTest, APauseKeepsThePlace) {
                               soon);
     };
     EXPECT_TRUE(keeps(100));
-    screen->session().absoluteSeek(900);
-    EXPECT_TRUE(keeps(900));
+    for (const int place : {900, 1800}) {
+        screen->session().absoluteSeek(place);
+        EXPECT_TRUE(keeps(place));
+        screen->session().setPaused(false);
+    }
+    screen->session().relativeSeek(-1000);
     screen->session().relativeSeek(-1000);
     EXPECT_EQ(screen->session().position(), 0);
 }
