@@ -43,7 +43,8 @@ ResumeRecord recordIn(const QVariantMap& record) {
             record.value("SoundTrack").toString(),
             record.value("SubtitleTrack").toString(),
             std::clamp(record.value(balanceKey).toInt(), -1, 1),
-            record.value("FileIdentity").toLongLong()};
+            record.value("FileIdentity").toLongLong(),
+            record.value("FileSize").toLongLong()};
 }
 
 // What nobody has to wait for.
@@ -106,7 +107,8 @@ void writeWaiting(const QString& url) {
                            {"FileEndPosition", record->end},
                            {"SubDelayTime", double(record->subDelay)},
                            {"MySubDelayTime", double(record->shownSubtitleDelay)},
-                           {"FileIdentity", record->file}};
+                           {"FileIdentity", record->file},
+                           {"FileSize", record->size}};
         if (!record->sound.isEmpty()) values["SoundTrack"] = record->sound;
         if (!record->subtitles.isEmpty()) values["SubtitleTrack"] = record->subtitles;
         records.removeIf(holdsPassword);

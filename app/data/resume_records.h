@@ -11,6 +11,7 @@ struct ResumeRecord {
     QString sound, subtitles;      // the tracks that the user has chosen, in words of the player's
     int balance = 0;               // of the sound: -1 left, 1 right. It is kept by itself
     qint64 file = 0;               // its DiskNames::identityOf() then; 0 where that isn't known, or it was half a film
+    qint64 size = 0;               // of the file then, in bytes
 };
 
 namespace ResumeRecords {

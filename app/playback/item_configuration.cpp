@@ -15,7 +15,6 @@
 #include "app/playback/subtitles/subtitle_files.h"
 #include "platform/foundation/disk_names.h"
 #include "platform/foundation/paths.h"
-#include "platform/media/library/media_probe.h"
 
 namespace {
 
@@ -71,7 +70,7 @@ void configureLocal(const QString& url, ItemConfiguration& configuration) {
     load.still_arrives = [recordKey] { return ArrivingFiles::hold(recordKey->get()); };
     load.lacks_rest = [recordKey] { return ArrivingFiles::lackRest(recordKey->get()); };
     load.file_size = DiskNames::sizeOf(path).untilKnown(0);
-    configuration.file = DiskNames::identityOf(path);
+    configuration.file = load.lacks_rest() ? 0 : DiskNames::identityOf(path);
     const QString key = FileSettingsRecord::keyOf(path, load.file_size);
     load.settings_key = key.toStdString();
     useThreads(load, true);
@@ -101,12 +100,11 @@ int startBefore(int seconds) {
     return seconds > 3 ? seconds - 3 : seconds;
 }
 
-// One that has got the name of a film that is gone. The same film may have been copied, or come back from a converter.
-bool isOfAnotherFilm(const ResumeRecord& record, const QString& url, const ItemConfiguration& configuration) {
+// One that has got the name of a film that is gone. The same film may have been copied, or got a title or a cover.
+bool isOfAnotherFilm(const ResumeRecord& record, const ItemConfiguration& configuration) {
     const bool isSameFile = !record.file || !configuration.file || record.file == configuration.file;
-    if (isSameFile || record.end <= 0 || configuration.load.lacks_rest()) return false;
-    const double length = MediaProbe(Paths::fromUrl(url)).length(), before = double(record.end);
-    return length > 0 && std::abs(length - before) > 3 + 0.03 * before;  // players don't measure alike
+    const qint64 before = record.size, now = qint64(configuration.load.file_size);
+    return !isSameFile && before > 0 && now > 0 && std::abs(now - before) > before / 500;
 }
 
 void configureStart(const QString& url, ItemConfiguration& configuration) {
@@ -117,7 +115,7 @@ void configureStart(const QString& url, ItemConfiguration& configuration) {
     }
     if (SettingsStore::isOn("VideoStartPlace")) return;
     const bool isSong = FileKinds::isMusicName(url);  // without leader and trailer
-    if (record && !isOfAnotherFilm(*record, url, configuration)) {
+    if (record && !isOfAnotherFilm(*record, configuration)) {
         configuration.shownSubtitleDelay = record->shownSubtitleDelay;
         // Whoever has left it in its trailer has seen it.
         const double rest = record->end > 0 ? double(record->end - record->position) : INFINITY;

@@ -753,12 +753,13 @@ void PlaySession::keepPlace() {
                         .sound = item().configuration.tracks.sound,
                         .subtitles = item().configuration.tracks.subtitles,
                         .balance = adjustments().balance,
-                        .file = item().configuration.load.lacks_rest() ? 0 : item().configuration.file};
+                        .file = item().configuration.file,
+                        .size = qint64(item().configuration.load.file_size)};
     if (lacksBytes() && length() - position() <= longestTrailer(isAudioOnly()))
         record.end = 0;  // the film goes on there
     ResumeRecords::keep(item().url, record);
     if (!isPreviewMode()) return;
-    record.end = 0;  // not where the preview ends
+    record.end = record.file = 0;  // the preview's
     ResumeRecords::keep(BackgroundConversion::wholeFileOf(url()), record);
 }
 

@@ -45,6 +45,10 @@ TEST_F(ConfigurationTest, StartsWhereTheFilmWasLeft) {
         ResumeRecords::save(film("a.mp3"), {100, length});  // as earlier versions did; 0 for half an audiobook
         EXPECT_EQ(configure(film("a.mp3")).load.start, start);
     }
+    for (const auto& [size, start] : {std::pair(13, 97), std::pair(15, 7)}) {  // when it was left
+        ResumeRecords::save(path, {.position = 100, .end = 3600, .file = 1, .size = size});
+        EXPECT_EQ(configure(path).load.start, start) << "a copy, or the next day's film of that name";
+    }
     SettingsStore::setOn("VideoStartPlace", true);
     EXPECT_EQ(configure(path).load.start, 0);
 }

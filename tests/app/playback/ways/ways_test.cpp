@@ -415,6 +415,7 @@ TEST_F(WaysTest, APreviewGivesWayToTheWholeFilm) {
     ASSERT_TRUE(left);
     EXPECT_GE(left->position, 8);
     EXPECT_EQ(left->end, 0);
+    EXPECT_GE(configurationOf(film("convert/ac3.mp4", "left.mp4"), true).load.start, 5) << "the whole film";
 
     // Watched to its end before that was ready, by somebody who skips those of films.
     SettingsStore::file().setValues({{"VideoSkipEnding", 1}, {"VideoSkipEndingTime", 10}});
