@@ -82,7 +82,9 @@ void SystemPlayback::open(const PlayItem& item, double position, const Adjustmen
     on(&MoviePlayer::ended, [this, position] {
         // The engine can say why there was nothing to see or hear.
         const bool hasPlayed = hasShown_ || this->position() > position + 0.05;
-        hasPlayed ? emit ended() : emit handsOver(Way::engine);
+        // Or it waits for whoever still writes this file.
+        const bool isCut = item_.local && !isAudioOnly() && this->position() < length() - 1;
+        hasPlayed && !isCut ? emit ended() : emit handsOver(Way::engine);
     });
     on(&MoviePlayer::pictureDue, [this](const MoviePicture& picture) {
         hasShown_ = true;

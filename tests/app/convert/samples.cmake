@@ -30,6 +30,7 @@ sample(convert/tracks.mp4 -i ${media_folder}/convert/film.mkv -i ${media_folder}
     -map 0:v -map 0:a -map 0:a -map 0:a -map 1 -c copy -c:a:2 ac3 -c:s mov_text -metadata:s:a:1 language=ger
     "-metadata:s:a:2" "handler_name=Director's commentary")
 sample(convert/ac3.mp4 -i ${media_folder}/convert/film.mkv -c:v copy -c:a ac3)
+sample(convert/index_first.mp4 -i ${media_folder}/convert/film.mkv -c copy -movflags +faststart)
 sample(convert/ten_bits.mp4 -f lavfi -i testsrc2=s=160x90:r=25:d=0.2 -pix_fmt yuv420p10le -c:v libx264)
 sample(convert/tone.mp3 -f lavfi -i sine=f=1000:d=1)
 sample(convert/slides.mp4 -f lavfi -i testsrc2=s=160x90:r=0.2:d=40 -f lavfi -i sine=d=40:r=8000 -pix_fmt yuv420p -c:v libx264)

@@ -457,6 +457,17 @@ TEST_F(WaysTest, APreviewGivesWayToTheWholeFilm) {
     EXPECT_TRUE(eventually([&] { return !QFile::exists(ofKilled); }));
 }
 
+TEST_F(WaysTest, AFilmThatIsStillCopiedGoesOnWithItsRest) {
+    QFile file(film("convert/index_first.mp4"));
+    ASSERT_TRUE(file.open(QIODevice::ReadWrite));
+    const QByteArray bytes = file.readAll();
+    ASSERT_TRUE(file.resize(bytes.size() / 2));
+    play({.playlist = {file.fileName()}, .start = 17});
+    ASSERT_TRUE(eventually([] { return screen() && session().way() == Way::engine; }));
+    ASSERT_TRUE(file.seek(bytes.size() / 2) && file.write(bytes.mid(bytes.size() / 2)) > 0 && file.flush());
+    EXPECT_TRUE(showsPast(23));
+}
+
 TEST_F(WaysTest, NoFilmBeginsWhereAnotherOneOfItsNameWasLeft) {
     const QString path = film("long.mkv", "video.mkv");
     play({.playlist = {path}, .start = 100});
