@@ -37,7 +37,7 @@ QPointer<SystemPlayerViewController> theMoviePlayer;
 }  // namespace
 
 bool SystemPlayerViewController::isWantedFor(const QString& url) {
-    return SettingsStore::isOn("QuickTimePluginOn") && FileKinds::isForSystemPlayer(url);
+    return SettingsStore::isOn("QuickTimePluginOn") && FileKinds::isFilmForSystemPlayer(url);
 }
 
 bool SystemPlayerViewController::takes(const QString& address) {
