@@ -471,7 +471,8 @@ TEST_F(WaysTest, AFilmThatIsStillCopiedGoesOnWithItsRest) {
 TEST_F(WaysTest, NoFilmBeginsWhereAnotherOneOfItsNameWasLeft) {
     const QString path = film("long.mkv", "video.mkv");
     play({.playlist = {path}, .start = 100});
-    ASSERT_TRUE(showsPast(100));
+    // The first picture is there before the clock, which tells where it is left.
+    ASSERT_TRUE(eventually([] { return session().position() > 100; }));
     screen()->closeScreen();
     const auto startOf = [&](const char* sample) {
         QFile::remove(path);
