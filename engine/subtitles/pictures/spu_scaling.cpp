@@ -9,6 +9,7 @@ namespace {
 
 constexpr int scale_always = 16;  // a bit of `drawn_subtitle_scaling`
 constexpr int64_t longest_side = 32768, most_pixels = 32 << 20;
+constexpr int widest_with_long_pixels = 720;  // as DVDs have them
 
 struct scaling {
     const spu_packet_t& subtitle;
@@ -135,18 +136,28 @@ void gaussian(const scaling& job) {
 
 void (*const scalers[])(const scaling& job) = {nearest, whole_pixel_area, exact_area, bilinear, gaussian};
 
+// That of the frame before the film's black bars were cut off, if the subtitle fits into what is left.
+int whole_height(const spu_packet_t& subtitle, int dxs, int dys) {
+    const int64_t height = int64_t(subtitle.frame_height) * dxs / subtitle.frame_width;
+    const bool fits = subtitle.image.h * height / subtitle.frame_height <= dys;
+    return subtitle.frame_width > widest_with_long_pixels && height > dys && fits ? int(height) : dys;
+}
+
 void scale(const spu_packet_t& subtitle, osd_planes& to, int dxs, int dys) {
     const osd_planes& from = subtitle.image;
-    const int64_t scalex = 256LL * dxs / subtitle.frame_width, scaley = 256LL * dys / subtitle.frame_height;
-    const int64_t x = from.x * scalex / 256, y = from.y * scaley / 256;
+    const int height = whole_height(subtitle, dxs, dys);
+    const int64_t scalex = 256LL * dxs / subtitle.frame_width, scaley = 256LL * height / subtitle.frame_height;
     const int64_t w = from.w * scalex / 256, h = from.h * scaley / 256;
+    const int64_t x = from.x * scalex / 256;
+    // What stood in the bars moves into the picture.
+    const int64_t y = height > dys ? from.y * (dys - h) / (subtitle.frame_height - from.h) : from.y * scaley / 256;
     to = {};
     if (w <= 1 || h <= 1 || std::max({x, y, w, h}) > longest_side || w * h > most_pixels) return;
     to.x = int(x);
     to.y = int(y);
     to.allocate(int(w), int(h));
     if (const size_t mode = drawn_subtitle_scaling & 15; mode < std::size(scalers))
-        scalers[mode]({subtitle, from, to, dxs, dys, scalex, scaley});
+        scalers[mode]({subtitle, from, to, dxs, height, scalex, scaley});
 }
 
 }  // namespace

@@ -139,6 +139,7 @@ TEST_F(Drawn, ShowsADvdSubtitleAtItsTimeAndPlace) {
     vo_spudec->larger_frames = {{1280, 720}, {1920, 1080}};
     spudec_assemble(*vo_spudec, dvd_subtitle({100, 900, 700, 40}), late);
     EXPECT_EQ(shown_at(late, 960, 540), area({50, 450, 350, 20}));
+    EXPECT_EQ(shown_at(late, 1920, 800), area({100, 657, 700, 40}));  // the film has lost its black bars
     vo_spudec->forced_subs_only = true;
     EXPECT_EQ(shown_at(late, 720, 576), area());
 }
