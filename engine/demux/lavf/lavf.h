@@ -87,6 +87,7 @@ struct lavf_priv {
     int cur_program = 0;
     unsigned nb_streams_last = 0;                    // streams that have their headers
     std::vector<stream_traits> streams;              // of those
+    std::map<int, int> moved;                        // of a broadcast, with the track that they go on with
     std::optional<passed_over_packets> passed_over;  // until the film begins
     std::shared_ptr<frame_walk> unfinished_count;    // of the frames of a large AAC file
     std::map<int64_t, int64_t> places;  // positions by time, as learnt while seeking in a file without an index
@@ -161,6 +162,8 @@ bool is_length_last_flash_time(const lavf_priv& priv);
 
 // tracks.cpp: makes headers for the streams that came since the last call, and has FFmpeg drop what nobody reads.
 void map_new_streams(demuxer_t& demuxer, lavf_priv& priv);
+int track_of(const lavf_priv& priv, int index);                        // whose packets come from that stream
+bool has_been_left(const lavf_priv& priv, int index);                  // is its track elsewhere now?
 void map_video_again(demuxer_t& demuxer, lavf_priv& priv, int index);  // it comes from another place now
 char subtitle_letter(const AVCodecParameters& par);                    // 0 for kinds that can't be shown
 

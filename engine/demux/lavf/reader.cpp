@@ -172,11 +172,16 @@ bool lavf::read_packet(demuxer_t& demuxer, lavf_priv& priv) {
         priv.passed_over.reset();
         map_new_streams(demuxer, priv);
     }
-    if (!priv.packet_waits && !read_next(*demuxer.stream, priv)) return false;
+    while (!priv.packet_waits) {
+        if (!read_next(*demuxer.stream, priv)) return false;
+        priv.packet_waits = !has_been_left(priv, priv.packet->stream_index);
+        if (!priv.packet_waits) av_packet_unref(priv.packet);
+    }
     priv.packet_waits = false;
     const bool ahead = priv.input && priv.input->reads_ahead();
     const unsigned streams = ahead ? unsigned(priv.packet->stream_index) + 1 : priv.avfc->nb_streams;
     if (streams > priv.nb_streams_last) map_new_streams(demuxer, priv);
+    priv.packet->stream_index = track_of(priv, priv.packet->stream_index);
     keep_palette(demuxer, *priv.packet);
     return true;
 }
@@ -276,7 +281,8 @@ int switch_track(lavf_priv& priv, demux_stream_t* ds, const track_list& tracks, 
     ds_free_packs(ds);
     hold(priv);
     auto discard = [&](int index, AVDiscard how) {
-        if (index >= 0 && index < int(priv.avfc->nb_streams)) priv.avfc->streams[index]->discard = how;
+        for (int i = 0; i < int(priv.avfc->nb_streams); i++)
+            if (track_of(priv, i) == index) priv.avfc->streams[i]->discard = how;
     };
     discard(ds->id, AVDISCARD_ALL);
     discard(wanted, AVDISCARD_NONE);
@@ -317,7 +323,7 @@ int identify_program(const demuxer_t& demuxer, lavf_priv& priv, demux_program_t&
         const AVProgram& program = *avfc.programs[(first + next + tries) % count];
         int audio = -2, video = -2, text = -2;
         for (unsigned i = 0; i < program.nb_stream_indexes; i++) {
-            int index = int(program.stream_index[i]);
+            const int index = track_of(priv, int(program.stream_index[i]));
             const AVCodecParameters& par = *avfc.streams[index]->codecpar;
             if (par.codec_type == AVMEDIA_TYPE_VIDEO && video == -2) video = index;
             if (par.codec_type == AVMEDIA_TYPE_AUDIO && audio == -2) audio = index;

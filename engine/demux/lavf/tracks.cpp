@@ -30,6 +30,26 @@ bool is_in_wanted_program(const lavf_priv& priv, int index) {
     return std::ranges::count(std::span((*wanted)->stream_index, (*wanted)->nb_stream_indexes), unsigned(index));
 }
 
+const sh_common_t* header_of(const demuxer_t& demuxer, int index) {
+    if (index >= MAX_S_STREAMS) return nullptr;
+    if (demuxer.v_streams[index]) return demuxer.v_streams[index];
+    if (demuxer.a_streams[index]) return demuxer.a_streams[index];
+    return demuxer.s_streams[index];
+}
+
+std::string_view language_of(const AVStream& st) {
+    const char* const language = tag(st.metadata, "language");
+    return language ? language : "";
+}
+
+// The list of a program has one name for the layers of MPEG audio.
+bool is_same_codec(const AVStream& a, const AVStream& b) {
+    const auto codec = [](const AVStream& st) {
+        return st.codecpar->codec_id == AV_CODEC_ID_MP3 ? AV_CODEC_ID_MP2 : st.codecpar->codec_id;
+    };
+    return codec(a) == codec(b);
+}
+
 void take_when_free(demux_stream_t* ds, sh_common_t* sh, const lavf_priv& priv, int index) {
     if (ds->id != -1 || !is_in_wanted_program(priv, index)) return;
     ds->id = index;
@@ -301,10 +321,48 @@ void map_video_again(demuxer_t& demuxer, lavf_priv& priv, int index) {
     map_new_streams(demuxer, priv);
 }
 
+int track_of(const lavf_priv& priv, int index) {
+    const auto found = priv.moved.find(index);
+    return found == priv.moved.end() ? index : found->second;
+}
+
+bool has_been_left(const lavf_priv& priv, int index) {
+    const auto has_moved = [&](const auto& pair) { return pair.second == track_of(priv, index); };
+    return std::ranges::any_of(priv.moved, has_moved) && !av_find_program_from_stream(priv.avfc, nullptr, index);
+}
+
+namespace {
+
+// Does this new stream go on with that track? Its program then has it nowhere else any more.
+bool continues(const demuxer_t& demuxer, const lavf_priv& priv, int index, int track, bool same_language) {
+    const std::span streams(priv.avfc->streams, priv.avfc->nb_streams);
+    const sh_common_t* const sh = header_of(demuxer, track);
+    const AVProgram* const program = av_find_program_from_stream(priv.avfc, nullptr, index);
+    if (!sh || !program || !sh->programs.contains(program->id) || !is_same_codec(*streams[track], *streams[index]) ||
+        (same_language && language_of(*streams[track]) != language_of(*streams[index])))
+        return false;
+    return std::ranges::none_of(streams, [&](const AVStream* other) {
+        return track_of(priv, other->index) == track && av_find_program_from_stream(priv.avfc, nullptr, other->index);
+    });
+}
+
+// Stations move their streams to other PIDs at times, as for regional news.
+void follow_moved_streams(const demuxer_t& demuxer, lavf_priv& priv) {
+    const int known = int(priv.nb_streams_last), count = int(priv.avfc->nb_streams);
+    if (!is_broadcast(priv)) return;
+    for (const bool same_language : {true, false})
+        for (int i = known; i < count; i++)
+            for (int track = 0; track < known && !priv.moved.contains(i); track++)
+                if (continues(demuxer, priv, i, track, same_language)) priv.moved[i] = track;
+}
+
+}  // namespace
+
 void map_new_streams(demuxer_t& demuxer, lavf_priv& priv) {
     hold(priv);
+    follow_moved_streams(demuxer, priv);
     for (unsigned i = priv.nb_streams_last; i < priv.avfc->nb_streams; i++)
-        map_stream(demuxer, priv, *priv.avfc->streams[i]);
+        if (!priv.moved.contains(int(i))) map_stream(demuxer, priv, *priv.avfc->streams[i]);
     priv.nb_streams_last = priv.avfc->nb_streams;
     priv.streams.clear();
     for (const AVStream* st : std::span(priv.avfc->streams, priv.avfc->nb_streams))
@@ -312,8 +370,9 @@ void map_new_streams(demuxer_t& demuxer, lavf_priv& priv) {
     // The selected tracks of a broadcast may be empty, and FFmpeg doesn't return until it has a packet that is wanted.
     const bool all = priv.passed_over || (!priv.has_delivered && is_broadcast(priv));
     for (unsigned i = 0; i < priv.avfc->nb_streams; i++) {
-        bool read = all || int(i) == demuxer.audio->id || int(i) == demuxer.video->id ||
-                    (i < MAX_S_STREAMS && demuxer.s_streams[i]);
+        const int track = track_of(priv, int(i));
+        bool read = all || track == demuxer.audio->id || track == demuxer.video->id ||
+                    (track < MAX_S_STREAMS && demuxer.s_streams[track]);
         priv.avfc->streams[i]->discard = read ? AVDISCARD_DEFAULT : AVDISCARD_ALL;
     }
 }

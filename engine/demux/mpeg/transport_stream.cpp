@@ -186,10 +186,12 @@ track* transport_reader::moved_track(int number, const ts_pmt_es_t& listed) {
         return std::ranges::any_of(programs_[number].es,
                                    [&](const ts_pmt_es_t& other) { return state_of(other.pid).stream == track; });
     };
+    track* moved = nullptr;
     for (const auto& track : tracks_)
-        if (track->sh && track->program == number && track->type == listed.type && !is_listed(track.get()))
-            return track.get();
-    return nullptr;
+        if (track->sh && track->program == number && track->type == listed.type && !is_listed(track.get()) &&
+            (!moved || (moved->lang != listed.lang && track->lang == listed.lang)))
+            moved = track.get();
+    return moved;
 }
 
 void transport_reader::take_program(int number) {

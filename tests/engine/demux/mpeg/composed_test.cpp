@@ -138,16 +138,25 @@ TEST_F(Composed, AProgramStreamHasVc1AndAMapForItsSound) {
 }
 
 TEST_F(Composed, AStreamGoesOnWhenItsStationMovesIt) {
+    constexpr int frames = 10 * FRAMES;  // FFmpeg has looked at less when it begins
     transport station;
     for (int part = 0; part < 3; part++) {
-        const int pid = part == 1 ? 0x200 : 0x100;
-        station.add_programs({listed(3, pid)});
-        for (int i = 0; i < FRAMES; i++) station.add(pid, pes(0xC0, part * FRAMES + i, mp2_frame()));
+        const bool moved = part == 1;
+        const int german = moved ? 0x201 : 0x100, english = moved ? 0x200 : 0x101;
+        const auto first = listed(3, moved ? english : german, language(moved ? "eng" : "deu"));
+        station.add_programs(
+            {bytes().add(first).add(listed(3, moved ? german : english, language(moved ? "deu" : "eng")))});
+        for (int i = part * frames; i < (part + 1) * frames; i++) {
+            station.add(german, pes(0xC0, i, mp2_frame()));
+            if (i % 2) station.add(english, pes(0xC0, i, mp2_frame()));
+        }
     }
-    const opened_file file(station.data.stream());
-    ASSERT_TRUE(file);
-    EXPECT_NEAR(file->duration, 3 * FRAMES * 0.04, 0.05);
-    EXPECT_EQ(read_all(file->audio).size(), size_t(3 * FRAMES));
+    for (const std::string reader : {"mpegts", "lavf"}) {
+        const opened_file file(station.data.stream(), reader);
+        ASSERT_TRUE(file);
+        EXPECT_NEAR(demuxer_get_time_length(file), 3 * frames * 0.04, 0.05) << reader;
+        EXPECT_EQ(read_all(file->audio).size(), size_t(3 * frames)) << reader;
+    }
 }
 
 TEST_F(Composed, SoundKeepsToItsProgram) {
