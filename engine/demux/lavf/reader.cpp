@@ -24,6 +24,7 @@ constexpr const char* seekless_formats[] = {"h264", "hevc", "h263",      "m4v", 
 constexpr double READ_AHEAD = 15, READ_AHEAD_LIVE = 2;
 constexpr int64_t MISSING_END = 10 * AV_TIME_BASE;  // more is no track that is a little shorter than the others
 constexpr int64_t MOST_PASSED_OVER = 64 << 20;
+constexpr int64_t LIVE_SILENCE = 2 * AV_TIME_BASE;
 
 void add_clip_info(demuxer_t& demuxer, const AVDictionary* metadata) {
     const AVDictionaryEntry* entry = nullptr;
@@ -197,7 +198,9 @@ double correction(const demuxer_t& demuxer, lavf_priv& priv, const AVPacket& pac
     if (time == AV_NOPTS_VALUE || (kind != AVMEDIA_TYPE_VIDEO && kind != AVMEDIA_TYPE_AUDIO))
         return double(priv.joined.offset()) / AV_TIME_BASE;
     const auto microseconds = [base = base](int64_t value) { return av_rescale_q(value, base, AV_TIME_BASE_Q); };
-    return double(priv.joined.offset(packet.stream_index, microseconds(time), microseconds(packet.duration))) /
+    // What a broadcast has dropped meanwhile would be waited for.
+    const int64_t silence = demuxer.seekable ? joined_times::gap : LIVE_SILENCE;
+    return double(priv.joined.offset(packet.stream_index, microseconds(time), microseconds(packet.duration), silence)) /
            AV_TIME_BASE;
 }
 

@@ -6,6 +6,7 @@
 
 #include "engine/demux/chunks.h"
 #include "engine/demux/headers/pes_header.h"
+#include "engine/demux/joined_times.h"
 #include "engine/demux/real/real_packets.h"
 #include "engine/demux/riff/codec_tags.h"
 #include "engine/demux/seek_points.h"
@@ -176,4 +177,18 @@ TEST(CodecTags, PlainSamplesAreNamedByTheirSize) {
     sh.wf.make(22).wBitsPerSample = 64;
     sh.wf.extra()[6] = 3;
     EXPECT_EQ(mp_stream_codec_id(sh, true), AV_CODEC_ID_PCM_F64LE);
+}
+
+TEST(JoinedTimes, SoundStaysWithPicturesThatAreSentEarlier) {
+    constexpr int64_t second = 1'000'000, step = 40'000, silence = 2 * second;
+    for (const int64_t ahead : {second / 2, 3 * second}) {
+        for (const int64_t lost : {silence + second / 10, 4 * second}) {
+            joined_times times;
+            for (int64_t time = 0; time < 10 * second; time += step) {
+                const int64_t sent = time + (time < 5 * second ? 0 : lost), wanted = time - sent;
+                EXPECT_NEAR(times.offset(0, sent, step, silence), wanted, step) << time;
+                EXPECT_NEAR(times.offset(1, sent + ahead, step, silence), wanted, step) << time;
+            }
+        }
+    }
 }
