@@ -24,6 +24,7 @@ constexpr const char* seekless_formats[] = {"h264", "hevc", "h263",      "m4v", 
 constexpr double READ_AHEAD = 15, READ_AHEAD_LIVE = 2;
 constexpr int64_t MISSING_END = 10 * AV_TIME_BASE;  // more is no track that is a little shorter than the others
 constexpr int64_t MOST_PASSED_OVER = 64 << 20;
+constexpr double LONGEST_REORDERING = 2;  // seconds
 constexpr int64_t LIVE_SILENCE = 2 * AV_TIME_BASE;
 
 void add_clip_info(demuxer_t& demuxer, const AVDictionary* metadata) {
@@ -194,7 +195,11 @@ double correction(const demuxer_t& demuxer, lavf_priv& priv, const AVPacket& pac
     const bool in_pieces = priv.avif->flags & AVFMT_TS_DISCONT;
     if (!in_pieces || (demuxer.seekable && strcmp(priv.avif->name, "hls"))) return 0;
     const auto [base, kind] = priv.streams[packet.stream_index];
-    const int64_t time = packet.dts == AV_NOPTS_VALUE ? packet.pts : packet.dts;
+    // Where the container tells only when a picture is shown, FFmpeg derives the other time from the pictures before:
+    // at the beginning of a new piece, from those of the old one.
+    const bool is_wrong = packet.dts != AV_NOPTS_VALUE && packet.pts != AV_NOPTS_VALUE &&
+                          std::abs(double(packet.pts - packet.dts)) * av_q2d(base) > LONGEST_REORDERING;
+    const int64_t time = packet.dts == AV_NOPTS_VALUE || is_wrong ? packet.pts : packet.dts;
     if (time == AV_NOPTS_VALUE || (kind != AVMEDIA_TYPE_VIDEO && kind != AVMEDIA_TYPE_AUDIO))
         return double(priv.joined.offset()) / AV_TIME_BASE;
     const auto microseconds = [base = base](int64_t value) { return av_rescale_q(value, base, AV_TIME_BASE_Q); };

@@ -197,17 +197,24 @@ TEST(Lavf, FindsPlacesInAFlashFilmOnAServer) {
 }
 
 TEST(Lavf, FilmsInPiecesHaveOneClock) {
-    const std::string list = testing::TempDir() + "/pieces.m3u8", piece = VESMIRA_MEDIA "/containers/film.ts\n";
-    std::ofstream(list) << "#EXTM3U\n#EXT-X-TARGETDURATION:3\n#EXTINF:3,\n"
-                        << piece << "#EXT-X-DISCONTINUITY\n#EXTINF:3,\n"
-                        << piece << "#EXT-X-ENDLIST\n";
-    opened_file file(list);
-    ASSERT_TRUE(file);
-    std::vector<probed_packet> pictures = read_all(file->video), sounds = read_all(file->audio);
-    ASSERT_EQ(pictures.size(), 150u);
-    for (size_t i = 1; i < pictures.size(); i++) EXPECT_NEAR(pictures[i].pts, pictures[i - 1].pts, 0.25) << i;
-    EXPECT_NEAR(pictures.back().pts - pictures[0].pts, 5.9, 0.1);
-    EXPECT_NEAR(sounds.back().pts, pictures.back().pts, 0.1);
+    const std::string list = testing::TempDir() + "/pieces.m3u8", film = VESMIRA_MEDIA "/containers/film.ts",
+                      advertisement = testing::TempDir() + "/advertisement.ts";
+    // Without pictures that refer to later ones, and far ahead.
+    const std::string make = "ffmpeg -nostdin -v error -y -i " + film +
+                             " -c:v libx264 -preset ultrafast -bf 0 -c:a copy -output_ts_offset 600 " + advertisement;
+    ASSERT_EQ(std::system(make.c_str()), 0);
+    for (const std::string& piece : {film, advertisement}) {
+        std::ofstream(list) << "#EXTM3U\n#EXT-X-TARGETDURATION:3\n#EXTINF:3,\n"
+                            << film << "\n#EXT-X-DISCONTINUITY\n#EXTINF:3,\n"
+                            << piece << "\n#EXT-X-ENDLIST\n";
+        opened_file file(list);
+        ASSERT_TRUE(file);
+        std::vector<probed_packet> pictures = read_all(file->video), sounds = read_all(file->audio);
+        ASSERT_EQ(pictures.size(), 150u);
+        for (size_t i = 1; i < pictures.size(); i++) EXPECT_NEAR(pictures[i].pts, pictures[i - 1].pts, 0.25) << i;
+        EXPECT_NEAR(pictures.back().pts - pictures[0].pts, 5.9, 0.1);
+        EXPECT_NEAR(sounds.back().pts, pictures.back().pts, 0.1);
+    }
 }
 
 TEST(Lavf, PiecesSeeTheCookiesOfTheirOwnServer) {
