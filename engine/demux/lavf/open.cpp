@@ -222,19 +222,20 @@ int lavf_check_file(demuxer_t& demuxer) {
 int lavf_check_preferred_file(demuxer_t& demuxer) {
     if (!lavf_check_file(demuxer)) return 0;
     const AVInputFormat* format = priv_of(demuxer).avif;
-    const auto may_be_ours = [&](std::string_view name, bool local = true) {
-        return format && format->name == name && !demuxer.forced && is_seekable_file(demuxer.stream) &&
-               is_local_file(demuxer.stream) == local;
+    const bool local = is_local_file(demuxer.stream);
+    const auto may_be_ours = [&](std::string_view name) {
+        return format && format->name == name && !demuxer.forced && is_seekable_file(demuxer.stream);
     };
     // Of several songs in one file, FFmpeg tells one's length and never finds the others in a seek.
-    if (may_be_ours("ogg") && ogg_joins_songs(demuxer.stream)) return DEMUXER_TYPE_OGG;
+    if (local && may_be_ours("ogg") && ogg_joins_songs(demuxer.stream)) return DEMUXER_TYPE_OGG;
     // The times of such sound count samples. It takes them for microseconds.
-    if ((may_be_ours("ogg") || may_be_ours("ogg", false)) && ogg_has_directshow_sound(demuxer.stream))
-        return DEMUXER_TYPE_OGG;
-    if (may_be_ours("matroska,webm") && mkv_begins_before_zero(demuxer.stream)) return DEMUXER_TYPE_MATROSKA;
-    if (may_be_ours("matroska,webm", false) && mkv_states_no_length(demuxer.stream)) return DEMUXER_TYPE_MATROSKA;
+    if (may_be_ours("ogg") && ogg_has_directshow_sound(demuxer.stream)) return DEMUXER_TYPE_OGG;
+    if (may_be_ours("matroska,webm") &&
+        ((local && mkv_begins_before_zero(demuxer.stream)) || mkv_states_no_length(demuxer.stream)))
+        return DEMUXER_TYPE_MATROSKA;
     // It takes all of an MPEG system stream for pictures.
-    if (may_be_ours("mov,mp4,m4a,3gp,3g2,mj2") && wraps_system_stream(demuxer.stream)) return DEMUXER_TYPE_MPEG_PS;
+    if (local && may_be_ours("mov,mp4,m4a,3gp,3g2,mj2") && wraps_system_stream(demuxer.stream))
+        return DEMUXER_TYPE_MPEG_PS;
     return format && is_one_of(preferred_list, format->name) ? DEMUXER_TYPE_LAVF_PREFERRED : 0;
 }
 

@@ -5,5 +5,5 @@
 // Some recorders give the first blocks times below zero, and it counts those anew.
 bool mkv_begins_before_zero(stream_t* stream);
 // As recordings that were never finished. Without an index as well, it has to read all of the film up to the place of a
-// seek, which over a network takes minutes.
+// seek, which takes seconds from a disk and minutes over a network.
 bool mkv_states_no_length(stream_t* stream);

@@ -1,6 +1,7 @@
 // Seeking: by the cues, and where they are missing or wrong, by halving the file.
 #include <algorithm>
 
+#include "engine/demux/byte_window.h"
 #include "engine/demux/matroska/matroska.h"
 
 namespace mkv {
@@ -109,6 +110,11 @@ void demux_mkv_seek(demuxer_t& demuxer, float x, float, int flags) {
     mkv_track_entry_t* const video = priv.track_of(demuxer.video);
     mkv_track_entry_t* const sound = priv.track_of(demuxer.audio);
     mkv_track_entry_t* const leading = video ? video : sound;
+    if (follow_growth(demuxer)) {
+        const double end = priv.time_of(last_block_time(demuxer.stream).value_or(0));
+        demuxer.duration = priv.duration = std::max(end, priv.duration);
+        demuxer.measured_size = demuxer.stream->end_pos;
+    }
     const double target = seek_target(demuxer, x, flags, priv.last_time);
     seek_point point{0, priv.first_cluster};
     int64_t from = point.pos;

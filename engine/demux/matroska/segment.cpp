@@ -226,6 +226,7 @@ void read_segment(demuxer_t& demuxer, mkv_priv_t& priv) {
         if (!priv.duration) {  // a recording
             const stream_glance glance(*stream);
             priv.duration = priv.time_of(last_block_time(stream).value_or(0));
+            demuxer.ends_with_file = true;
         } else {
             demuxer.measured_size = 0;
             const double start = priv.seconds(double(priv.first_timecode));

@@ -4,6 +4,8 @@
 
 #include <bit>
 #include <cmath>
+#include <filesystem>
+#include <fstream>
 
 #include "engine/base/demuxer_type.h"
 #include "tests/support/reader_checks.h"
@@ -312,17 +314,36 @@ TEST(Matroska, SortsTimesForAPlayerThatWantsThemRising) {
 
 }  // namespace
 
-TEST(Matroska, FindsPlacesInAnUnfinishedRecordingOnAServer) {
+TEST(Matroska, FindsPlacesInAnUnfinishedRecording) {
     byte_composer clusters;
     for (int second = 0; second < 40; second++) clusters.add(cluster(second * 1000, block(1, 0, 0x80, frame)));
-    const stream_info_t server{.remote = true};
-    stream_t* stream = file_of(picture, clusters).stream();
-    stream->info = &server;
-    const opened_file file(stream);
+    for (const bool remote : {false, true}) {
+        const stream_info_t source{.remote = remote};
+        stream_t* stream = file_of(picture, clusters).stream();
+        stream->info = &source;
+        const opened_file file(stream);
+        ASSERT_TRUE(file);
+        EXPECT_STREQ(file->desc->name, "mkv");
+        EXPECT_EQ(file->duration, 39);
+        demux_seek(file, 30, 0, SEEK_ABSOLUTE);
+        EXPECT_DOUBLE_EQ(ds_get_next_pts(file->video), 30);
+    }
+
+    const byte_composer whole = file_of(picture, clusters);
+    const std::string path = testing::TempDir() + "/recording.mkv";
+    std::ofstream recording(path, std::ios::binary);
+    const auto write = [&](size_t from, size_t to) {
+        recording.write(reinterpret_cast<const char*>(&whole[from]), std::streamsize(to - from)).flush();
+    };
+    write(0, whole.size() / 2);
+    const opened_file file(path);
     ASSERT_TRUE(file);
-    EXPECT_EQ(file->duration, 39);
+    EXPECT_LT(file->duration, 30);
+    write(whole.size() / 2, whole.size());
     demux_seek(file, 30, 0, SEEK_ABSOLUTE);
     EXPECT_DOUBLE_EQ(ds_get_next_pts(file->video), 30);
+    EXPECT_EQ(file->duration, 39);
+    std::filesystem::remove(path);
 }
 
 TEST(Matroska, BeginsWithItsFirstBlockAlsoBelowZero) {
