@@ -73,6 +73,7 @@ struct lavf_priv {
     Failure refusal;                        // why the server gives nothing since then, not even that
     bool seeks_by_list = false;             // see shortened_list.cpp
     double list_begin = 0;                  // seconds; while the film is being opened there
+    int64_t attachments = -1;               // where they begin in a Matroska file that FFmpeg shall read without them
     bool missed_bytes = false;              // the container wanted to go back, and the stream couldn't
     AVPacket* packet = nullptr;             // read last
     bool packet_waits = false;              // it was read ahead, and is still to be delivered

@@ -52,14 +52,24 @@ constexpr const char* photo_format = "image2pipe";
 
 // Input: our stream.
 
+// To FFmpeg they become an empty element, and one that holds nothing.
+void hide_attachments(int64_t attachments, int64_t position, std::span<uint8_t> bytes) {
+    constexpr uint8_t nothing[] = {0xEC, 0x81, 0, 0xEC};
+    for (size_t i = 0; i < sizeof nothing; i++)
+        if (const int64_t at = attachments + int64_t(i) - position; at >= 0 && at < std::ssize(bytes))
+            bytes[size_t(at)] = nothing[i];
+}
+
 int mp_read(void* opaque, uint8_t* buffer, int size) {
     const auto& demuxer = *static_cast<demuxer_t*>(opaque);
     stream_t* stream = demuxer.stream;
     if (const int64_t end = priv_of(demuxer).search_end; end && stream_tell(stream) >= end) return AVERROR_EOF;
+    const int64_t position = stream_tell(stream), attachments = priv_of(demuxer).attachments;
     // A live source may take seconds to fill the buffer that FFmpeg offers.
     int read = stream->cache ? stream_read_some(stream, buffer, size) : stream_read(stream, buffer, size);
     mp_msg(MSGT_HEADER, MSGL_DBG2, "%d=mp_read(%p, %p, %d), pos: %lld, eof:%d\n", read, static_cast<void*>(stream),
            static_cast<void*>(buffer), size, static_cast<long long>(stream_tell(stream)), stream->eof);
+    if (read > 0 && attachments >= 0) hide_attachments(attachments, position, {buffer, size_t(read)});
     return read > 0 ? read : AVERROR_EOF;
 }
 
@@ -339,6 +349,9 @@ int64_t first_time(const lavf_priv& priv) {
 
 bool open_input(demuxer_t& demuxer, lavf_priv& priv) {
     stream_t* stream = demuxer.stream;
+    // A film would wait until all its fonts have come, which no screen draws with.
+    if (priv.avif && !strcmp(priv.avif->name, "matroska,webm") && is_seekable_file(stream) && !is_local_file(stream))
+        priv.attachments = mkv_attachments(stream).value_or(-1);
     stream_seek(stream, 0);
     priv.avfc = avformat_alloc_context();
     priv.packet = av_packet_alloc();

@@ -260,6 +260,16 @@ bool begins_before_zero(stream_t* stream) {
     return false;
 }
 
+std::optional<int64_t> attachments(stream_t* stream) {
+    const auto segment = find_segment(stream);
+    if (!segment) return {};
+    for (ebml_children children(stream, *segment); const auto child = children.next();) {
+        if (child->id == ID_ATTACHMENTS) return child->start;
+        if (child->id == ID_CLUSTER) break;
+    }
+    return {};
+}
+
 bool states_no_length(stream_t* stream) {
     const auto segment = find_segment(stream);
     if (!segment) return false;
@@ -313,4 +323,8 @@ bool mkv_begins_before_zero(stream_t* stream) {
 
 bool mkv_states_no_length(stream_t* stream) {
     return mkv::states_no_length(stream);
+}
+
+std::optional<int64_t> mkv_attachments(stream_t* stream) {
+    return mkv::attachments(stream);
 }

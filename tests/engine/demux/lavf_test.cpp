@@ -51,6 +51,17 @@ TEST(Lavf, TellsTracksChaptersTagsAndFonts) {
     EXPECT_FALSE(file->s_streams[4]->extradata.empty());
 }
 
+TEST(Lavf, FilmsOnAServerDontWaitForTheirFonts) {
+    const stream_info_t server{.remote = true};
+    stream_t* stream = open_stream(film);
+    stream->info = &server;
+    opened_file file(stream);
+    ASSERT_TRUE(file);
+    EXPECT_TRUE(file->attachments.empty());
+    EXPECT_EQ(file->chapters.size(), 2u);
+    EXPECT_EQ(read_all(file->video).size(), 75u);
+}
+
 TEST(Lavf, TellsHowAPhoneWasHeld) {
     opened_file file(VESMIRA_MEDIA "/portrait.mp4");
     ASSERT_TRUE(file);
