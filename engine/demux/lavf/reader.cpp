@@ -218,6 +218,10 @@ void lavf::deliver_packet(demuxer_t& demuxer, lavf_priv& priv) {
     sh_sub_t* unselected = !ds && index < MAX_S_STREAMS ? demuxer.s_streams[index] : nullptr;
     int64_t pts = packet->pts, duration = packet->duration;
     double added = correction(demuxer, priv, *packet);
+    // Each piece of a DASH film has the header of the whole. FFmpeg 7 skips the film's beginning in each of them.
+    if (pts > 0 && !strcmp(priv.avfc->iformat->name, "dash"))
+        if (uint8_t* const skipped = av_packet_get_side_data(packet, AV_PKT_DATA_SKIP_SAMPLES, nullptr))
+            memset(skipped, 0, sizeof(uint32_t));  // those at the end stay
     bool key = packet->flags & AV_PKT_FLAG_KEY, hidden = packet->flags & AV_PKT_FLAG_DISCARD;
     const bool kept = !ds && !unselected && priv.passed_over && priv.passed_over->bytes < MOST_PASSED_OVER;
     demux_packet_ptr dp = ds || unselected || kept ? adopt(priv, packet) : nullptr;
