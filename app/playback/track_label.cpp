@@ -92,8 +92,10 @@ QHash<QString, QString> namedLanguages() {
     for (int i = QLocale::C + 1; i <= QLocale::LastLanguage; i++) {
         const auto language = QLocale::Language(i);
         const QString name = QLocale::languageToString(language), code = QLocale::languageToCode(language);
-        for (const QString& known : {name, localized(name), QLocale(language).nativeLanguageName()})
-            insert(known, code);
+        insert(name, code);
+        insert(localized(name), code);
+        // Of a language that it doesn't know, Qt tells the system's.
+        if (const QLocale own(language); own.language() == language) insert(own.nativeLanguageName(), code);
     }
     for (const auto& [name, language] : otherNames) insert(name, language);
     for (const char* script : {"zh-Hans", "zh-Hant"}) insert(shownLanguage(script), script);

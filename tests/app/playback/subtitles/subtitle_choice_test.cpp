@@ -4,6 +4,7 @@
 
 #include <QDir>
 #include <QFile>
+#include <QLocale>
 #include <QTemporaryDir>
 #include <QUrl>
 
@@ -15,7 +16,10 @@
 
 namespace {
 
-[[maybe_unused]] const bool readsGerman = qputenv("LANGUAGE", "de:en");
+[[maybe_unused]] const bool readsGerman = [] {
+    QLocale::setDefault(QLocale::German);
+    return qputenv("LANGUAGE", "de:en");
+}();
 
 struct FileCase {
     QString film, beside;
