@@ -32,6 +32,16 @@ constexpr std::pair<const char*, const char*> otherNames[] = {
     {"chinese simplified", "zh-Hans"},
     {"simplified chinese", "zh-Hans"},
     {"cht", "zh-Hant"},
+    {"sc", "zh-Hans"},
+    {"tc", "zh-Hant"},
+    {"jpsc", "zh-Hans"},
+    {"jptc", "zh-Hant"},
+    {"scjp", "zh-Hans"},
+    {"tcjp", "zh-Hant"},
+    {"gb", "zh-Hans"},
+    {"big5", "zh-Hant"},
+    {"عربي", "ar"},
+    {"한글", "ko"},
     {"hant", "zh-Hant"},
     {"chinese traditional", "zh-Hant"},
     {"traditional chinese", "zh-Hant"},
@@ -110,7 +120,7 @@ std::optional<TrackLabel::Kind> kindOf(const QString& word) {
     return word == localized("Forced").toLower() ? std::optional(TrackLabel::forced) : std::nullopt;
 }
 
-// Of one word or several. Nobody means the language of Sichuan by "II".
+// Of one word or several. Nobody means the language of Sichuan by "II", nor Sardinia's by "SC".
 QString languageNamed(const QString& name, bool mayBeCode) {
     static const QHash<QString, QString> names = namedLanguages();
     const bool isCode = name.size() <= 3 && name[0].unicode() < 128;
@@ -118,7 +128,7 @@ QString languageNamed(const QString& name, bool mayBeCode) {
     const QLocale::Language code =
         isCode ? QLocale::codeToLanguage(name, QLocale::ISO639Part1 | QLocale::ISO639Alpha3) : QLocale::AnyLanguage;
     if (code == QLocale::SichuanYi) return {};
-    return code == QLocale::AnyLanguage ? names.value(name) : QLocale::languageToCode(code);
+    return code == QLocale::AnyLanguage || name == u"sc" ? names.value(name) : QLocale::languageToCode(code);
 }
 
 // Empty when it has other signs too. A single one may stand for anything, such as the second part of three.

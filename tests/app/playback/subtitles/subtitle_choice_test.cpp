@@ -50,6 +50,7 @@ const FileCase fileCases[] = {
      "*Film.Español (España).srt, Film.Portuguese (Brazil).srt, Film.中英双语.srt, Film.简体&英文.srt"},
     {"Film.mkv", "Film.mkv.srt, Film.mkv.fr.srt, Film.utf8.srt, Film.avi.srt, Film.mkv 2.srt",
      "*Film.mkv.srt, Film.mkv.fr.srt, Film.utf8.srt"},
+    {"Film.mkv", "Film.JPSC.srt, Film.tc.ass", "*Film.JPSC.srt, Film.tc.ass"},
     {"The.mkv", "The Brazil Job.srt, The.Brazil.srt, The French Guiana.srt, The 中.srt, The.英雄.srt", ""},
     {"S01E02.mkv", "S01E01.mkv, S01E01.de.srt, S01E02.en.srt, S01E03.de.srt", "*S01E02.en.srt"},
 };
