@@ -145,14 +145,9 @@ QStringList languagesInSigns(const QString& word) {
     return languages;
 }
 
-bool isVariant(const QString& word) {
-    return QLocale::codeToTerritory(word) != QLocale::AnyTerritory ||
-           (word.size() == 4 && QLocale::codeToScript(word) != QLocale::AnyScript);
-}
-
 // By a language and the English or own name of a country where it is spoken.
 QHash<QString, QString> namedCountries() {
-    QHash<QString, QString> variants;
+    QHash<QString, QString> variants{{"en uk", "GB"}, {"es la", "419"}};
     for (const QLocale& locale :
          QLocale::matchingLocales(QLocale::AnyLanguage, QLocale::AnyScript, QLocale::AnyTerritory))
         for (const QString& name : {QLocale::territoryToString(locale.territory()), locale.nativeTerritoryName()})
@@ -182,13 +177,17 @@ QString takeLanguage(QList<Word>& words) {
     if (language.isEmpty()) return {};
     words.remove(0, count + 1);
     if (language.contains('-') || words.isEmpty() || !words[0].isApart || kindOf(words[0].text)) return language;
-    if (!isVariant(words[0].text)) {
-        const QString country = takeCountry(language, words);
-        return country.isEmpty() ? language : language + '-' + country;
+    QString variant = words[0].text;
+    variant[0] = variant[0].toUpper();               // scripts are known in no other way
+    const QLocale locale(language + '-' + variant);  // another country's if nobody speaks it there: "Japanese (TV)"
+    const auto country = QLocale::codeToTerritory(variant);
+    const bool isScript = variant.size() == 4 && QLocale::codeToScript(variant) != QLocale::AnyScript;
+    if (isScript || (country != QLocale::AnyTerritory && country == locale.territory())) {
+        words.removeFirst();
+        return language + '-' + variantOf(locale);
     }
-    QString variant = words.takeFirst().text;
-    variant[0] = variant[0].toUpper();  // scripts are known in no other way
-    return language + '-' + variantOf(QLocale(language + '-' + variant));
+    const QString named = takeCountry(language, words);
+    return named.isEmpty() ? language : language + '-' + named;
 }
 
 struct Reading {
@@ -221,7 +220,9 @@ Reading read(QList<Word> words) {
             continue;
         } else {
             others << word.text;
-            reading.hasOtherWords |= word.text.size() > 2 || word.text.toInt() <= 0;
+            const bool isCountry = word.isApart && !label.language.isEmpty() &&
+                                   QLocale::codeToTerritory(word.text) != QLocale::AnyTerritory;
+            reading.hasOtherWords |= word.text.size() > 2 || (word.text.toInt() <= 0 && !isCountry);
         }
         words.removeFirst();
     }
@@ -234,12 +235,21 @@ Reading read(QList<Word> words) {
 TrackLabel TrackLabel::of(const QString& text) {
     QList<Word> words = wordsOf(text);
     if (words.isEmpty()) return {};
-    // What stands in brackets at the end tells the language, whatever the title speaks of.
+    // What stands in brackets at the end tells the language, whatever the title speaks of, unless it says more of that
+    // one: "French (CA)", "English (HI)".
     const qsizetype bracket = std::max(text.lastIndexOf('['), text.lastIndexOf('('));
-    if (bracket > 0 && (text.endsWith(']') || text.endsWith(')')))
-        std::ranges::rotate(words, words.end() - wordsOf(text.mid(bracket)).size());
-    else if (words.size() == 1 || words[1].isApart)
+    if (bracket > 0 && (text.endsWith(']') || text.endsWith(')'))) {
+        const auto inBracket = wordsOf(text.mid(bracket));
+        const auto title = read(words.first(words.size() - inBracket.size())).label, whole = read(words).label;
+        const bool saysMore = !title.language.isEmpty() && whole.name == title.name &&
+                              !languageDistance(read(inBracket).label.language, whole.language);
+        if (!saysMore) std::ranges::rotate(words, words.end() - inBracket.size());
+    } else if (words.size() == 1 || words[1].isApart) {
         words[0].isApart = true;
+    } else if (text.back().isUpper() || text.back().isDigit()) {
+        // "Portuguese BR", as shownLanguage() has it
+        words.back().isApart |= !languageNamed(joined(words.first(words.size() - 1)), false).isEmpty();
+    }
     return read(words).label;
 }
 
@@ -261,7 +271,10 @@ QString TrackLabel::text() const {
 std::optional<int> languageDistance(const QString& wanted, const QString& language) {
     const QString variant = wanted.section('-', 1), other = language.section('-', 1);
     if (wanted.isEmpty() || wanted.section('-', 0, 0) != language.section('-', 0, 0)) return {};
-    return variant == other ? 0 : variant.isEmpty() || other.isEmpty() ? 1 : 2;
+    if (variant == other) return 0;
+    if (variant.isEmpty() || other.isEmpty()) return 2;
+    return (variant == u"419" && other != u"ES") || (other == u"419" && variant != u"ES") ? 1
+                                                                                          : 3;  // 419 is Latin America
 }
 
 QStringList systemLanguages() {

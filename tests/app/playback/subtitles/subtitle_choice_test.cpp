@@ -50,7 +50,7 @@ const FileCase fileCases[] = {
      "*Film.Español (España).srt, Film.Portuguese (Brazil).srt, Film.中英双语.srt, Film.简体&英文.srt"},
     {"Film.mkv", "Film.mkv.srt, Film.mkv.fr.srt, Film.utf8.srt, Film.avi.srt, Film.mkv 2.srt",
      "*Film.mkv.srt, Film.mkv.fr.srt, Film.utf8.srt"},
-    {"Film.mkv", "Film.JPSC.srt, Film.tc.ass", "*Film.JPSC.srt, Film.tc.ass"},
+    {"Film.mkv", "Film.JPSC.srt, Film.ja.tv.srt, Film.tc.ass", "*Film.ja.tv.srt, Film.JPSC.srt, Film.tc.ass"},
     {"The.mkv", "The Brazil Job.srt, The.Brazil.srt, The French Guiana.srt, The 中.srt, The.英雄.srt", ""},
     {"S01E02.mkv", "S01E01.mkv, S01E01.de.srt, S01E02.en.srt, S01E03.de.srt", "*S01E02.en.srt"},
 };
@@ -153,6 +153,8 @@ TEST(SubtitleChoice, BeginsInALanguageThatIsUnderstood) {
         {"*ger", "*~fre, ~eng", "German / English"},
         {"*ger", "fre, ~ita, *~fre", "German / French 2"},
         {"*ger", "~ger, Film.srt", "German / Film.srt"},
+        {"*fre", "French (CA), English (UK)", "French / English (UK)"},
+        {"*fre", "French (CA), English (HI)", "French / English (HI)"},  // not in Hindi
     };
     for (const auto& [sounds, subtitles, begins] : cases)
         EXPECT_EQ(chosen({}, tracks(sounds, subtitles), "/Films/Film.mkv"), begins) << sounds << " / " << subtitles;
@@ -170,6 +172,11 @@ TEST(SubtitleChoice, FindsTheSameTrackAgain) {
         {"ger, *Commentary [eng]", "*eng", "*ger, eng", "Forced [eng], SDH [eng]", "English / SDH (English)"},
         {"", "*por, pt-BR", "", "pt-BR, por", "/ Portuguese"},
         {"", "por, *pt-BR", "", "por", "/ Portuguese"},
+        {"", "por, *pt-BR", "", "por, pt-BR", "/ Portuguese BR"},
+        {"", "Portuguese (Brazil), *Portuguese (Portugal)", "",
+         "Portuguese (Brazil) [por], Portuguese (Portugal) [por]", "/ Portuguese (Portugal)"},
+        {"", "*Spanish (Latin America)", "", "es-ES, spa, es-MX", "/ Spanish MX"},
+        {"", "Japanese (TV), *Japanese (BD)", "", "Japanese (TV), Japanese (BD)", "/ Japanese (BD)"},
         {"", "ger, 1.de.srt, *1.en.srt", "", "ger, 2.de.srt, 2.en.sdh.srt, 2.en.srt", "/ 2.en.srt"},
         {"", "ger, *1.en.srt", "", "ger, eng", "/ English"},
         {"", "*eng, 1.en.srt", "", "2.en.srt, eng", "/ English"},
