@@ -11,6 +11,22 @@ QString decomposed(const QString& name) {
     return name.normalized(QString::NormalizationForm_D);
 }
 
+// What people leave out as they type: accents, vowel points, hamzas and nuktas, and what only joins or parts letters.
+bool isAccent(QChar one) {
+    static constexpr std::pair<char16_t, char16_t> ranges[] = {{0x0300, 0x036F}, {0x0591, 0x05C7}, {0x0610, 0x061A},
+                                                               {0x0640, 0x0640}, {0x064B, 0x065F}, {0x0670, 0x0670},
+                                                               {0x093C, 0x093C}, {0x200C, 0x200F}};
+    return std::ranges::any_of(ranges, [=](const auto& range) { return one >= range.first && one <= range.second; });
+}
+
+// Arabic and Persian keyboards have other signs for the same letter.
+QChar usual(QChar one) {
+    if (one == u'\u064A' || one == u'\u0649') return u'\u06CC';
+    if (one == u'\u0643') return u'\u06A9';
+    if (one == u'\u0629') return u'\u0647';
+    return one.isDigit() ? QChar(u'0' + one.digitValue()) : one;
+}
+
 }  // namespace
 
 const QCollator& nameCollator() {
@@ -37,7 +53,10 @@ bool nameContains(const QString& name, const QString& text) {
     static const QRegularExpression spaces("[\\s._-]+"), number("^\\d+$");
     static const QRegularExpression ending("\\.(mp[234]|m[24][a-z]+|3gp)$", QRegularExpression::CaseInsensitiveOption);
     const auto withoutAccents = [](const QString& text) {
-        return decomposed(text).removeIf([](QChar one) { return one >= u'\u0300' && one <= u'\u036F'; });
+        QString simple = text.normalized(QString::NormalizationForm_KD);
+        simple.removeIf(isAccent);
+        std::ranges::transform(simple, simple.begin(), usual);
+        return simple;
     };
     const QString simple = withoutAccents(name);
     return std::ranges::all_of(withoutAccents(text).split(spaces, Qt::SkipEmptyParts), [&](const QString& word) {
