@@ -55,6 +55,14 @@ QStringList balancedLines(const QString& paragraph, const QFont& font, double wi
     return lines;
 }
 
+// An Arabic line may begin with a Latin name, and an English one may quote an Arabic word: most words tell.
+bool readsFromRight(const QString& paragraph) {
+    int right = 0, left = 0;
+    for (const QString& word : paragraph.split(' '))
+        (word.isRightToLeft() ? right : left) += std::ranges::any_of(word, [](QChar c) { return c.isLetter(); });
+    return right > 0 && right >= left;
+}
+
 // A line's letters as they stand beside each other, around x = 0 and above and below the baseline.
 struct Line {
     std::vector<QPainterPath> outlines;
@@ -172,7 +180,7 @@ void SubtitleLabel::setTextColors(const QColor& text, const QColor& border) {
 QStringList SubtitleLabel::lines(const QFont& font, int width) const {
     QStringList result;
     for (const QString& paragraph : text_.split('\n')) {
-        const QChar mark = paragraph.isRightToLeft() ? rightToLeftMark : leftToRightMark;
+        const QChar mark = readsFromRight(paragraph) ? rightToLeftMark : leftToRightMark;
         for (const QString& line : balancedLines(paragraph, font, std::max(1, width - 2 * sideMargin)))
             result += mark + line;
     }

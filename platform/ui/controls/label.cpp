@@ -227,6 +227,8 @@ void Label::paintText(const QRect& area) {
     if (text_.isEmpty()) return;
     QPainter painter(this);
     painter.setFont(font());
+    // Each line in the order of the whole text: a name in Arabic reads from the right, figures and all.
+    painter.setLayoutDirection(text_.isRightToLeft() ? Qt::RightToLeft : Qt::LeftToRight);
     const QFontMetricsF metrics(font());
     QList<Line> lines;
     const double whole = tabular_ ? tabularWidth(text_, metrics) : metrics.horizontalAdvance(text_);

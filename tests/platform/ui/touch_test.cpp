@@ -364,6 +364,7 @@ TEST(Label, LeavesNamesWholeThoughItsFiguresAreTabular) {
     };
     for (const char* name : {"🎬 Film.mkv", "Film שלום 12.mkv", "فيلم جميل", "1️⃣"})
         EXPECT_EQ(drawn(name, true), drawn(name, false)) << name;
+    EXPECT_EQ(drawn("فيلم HD جميل", false), drawn("\u202Bفيلم HD جميل\u202C", false)) << "from the right";
     Label narrow("1:11 MB"), wide("0:00 MB");
     for (Label* label : {&narrow, &wide}) label->setTabular(true);
     EXPECT_EQ(narrow.sizeHint(), wide.sizeHint());

@@ -66,13 +66,24 @@ TEST(SubtitleLabelTest, BreaksLinesEvenlyAndCutsNoLetter) {
     EXPECT_EQ(cut, 0);
 }
 
+namespace {
+
+QImage picture(const QString& text) {
+    SubtitleLabel label;
+    label.setText(text);
+    label.resize(220, label.heightForWidth(220));
+    return label.grab().toImage();
+}
+
+}  // namespace
+
+TEST(SubtitleLabelTest, ReadsFromWhereMostWordsDo) {
+    const QString fromLeft("\u200E"), fromRight("\u200F");
+    for (const char* line : {"BBC كل يوم", "من BBC"}) EXPECT_EQ(picture(line), picture(fromRight + line)) << line;
+    EXPECT_EQ(picture("شكرا is thanks"), picture(fromLeft + "شكرا is thanks"));
+}
+
 TEST(SubtitleLabelTest, BreaksNoWordThatFits) {
-    const auto picture = [](const QString& text) {
-        SubtitleLabel label;
-        label.setText(text);
-        label.resize(220, label.heightForWidth(220));
-        return label.grab().toImage();
-    };
     EXPECT_EQ(picture("Deutsch at 216"), picture("Deutsch\nat 216"));
     EXPECT_GT(picture("Donaudampfschifffahrt").height(), picture("Donau").height()) << "a longer one has to be";
 }
