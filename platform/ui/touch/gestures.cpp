@@ -100,15 +100,11 @@ void PanRecognizer::began(const TouchEvent& event) {
 
 void PanRecognizer::moved(const TouchEvent& event) {
     for (const Touch& finger : event.touches) {
-        if (finger.id != finger_) {
-            // Those before it may only hold the device: the last one leads as soon as it moves.
-            if (finger_ < 0 || panning_ || finger.tapCount > 0 || finger.id != event.all.last().id) continue;
-            finger_ = finger.id;
-            start_ = finger.start;
-            samples_.clear();
-        }
-        const QPointF way = finger.position - start_;
-        samples_.append({finger.time, finger.position});
+        // Those before it may only hold the device: the last one leads as soon as it begins the pan.
+        const bool leads = finger.id == finger_;
+        if (!leads && (finger_ < 0 || panning_ || finger.tapCount > 0 || finger.id != event.all.last().id)) continue;
+        const QPointF start = leads ? start_ : finger.start, way = finger.position - start;
+        if (leads) samples_.append({finger.time, finger.position});
         if (samples_.size() > 20) samples_.removeFirst();
         if (!panning_) {
             const double along = axes_ == (Qt::Horizontal | Qt::Vertical) ? std::hypot(way.x(), way.y())
@@ -118,10 +114,13 @@ void PanRecognizer::moved(const TouchEvent& event) {
                                   : axes_ == Qt::Horizontal                ? std::abs(way.y())
                                                                            : std::abs(way.x());
             if (along <= touchSlop || across > along) continue;
-            if ((mayBegin && !mayBegin(view()->mapFromGlobal(start_), way)) || !claim()) {
-                finger_ = -1;
-                return;
+            if ((mayBegin && !mayBegin(view()->mapFromGlobal(start), way)) || !claim()) {
+                if (leads) finger_ = -1;
+                continue;
             }
+            if (!leads) samples_ = {{finger.time, finger.position}};
+            finger_ = finger.id;
+            start_ = start;
             panning_ = true;
             slop_ = way * (touchSlop / along);  // the picture doesn't jump when the pan begins
             emit panBegan(view()->mapFromGlobal(start_));

@@ -243,6 +243,16 @@ TEST(Gestures, TakeTheFingerFromAButtonButNotFromASlider) {
     EXPECT_NEAR(scroll->offset().y(), 90, 1);
     fingers().stationary(0).release(1, {900, 500});
     fingers().release(0, touch::inWindow(button, {150, 166}));
+
+    // Nor does another finger that brushes the list.
+    scroll->setOffset({});
+    fingers().press(0, {900, 600});
+    fingers().stationary(0).press(1, {700, 300});
+    fingers().stationary(0).move(1, {725, 300});
+    fingers().stationary(0).release(1, {725, 300});
+    for (const int way : {20, 100}) fingers().move(0, {900, 600 - way});
+    EXPECT_NEAR(scroll->offset().y(), 90, 1);
+    fingers().release(0, {900, 500});
     EXPECT_EQ(taps, 0);
 
     scroll->setOffset({0, 100});
