@@ -30,6 +30,11 @@ double distance(const QList<Touch>& fingers) {
                       fingers[0].position.y() - fingers[1].position.y());
 }
 
+bool isOn(const QRectF& subtitle, QPointF position) {
+    return !subtitle.isEmpty() && position.y() + nearSubtitle >= subtitle.top() &&
+           position.y() - nearSubtitle <= subtitle.bottom();
+}
+
 // A touchpad's pinch and Ctrl with the wheel. Fingers stay with the screen, which goes by their distance.
 class DesktopPinch : public PinchRecognizer {
   public:
@@ -89,8 +94,9 @@ void PlaybackViewController::touchesBegan(const TouchEvent& event) {
         pinchDistance_ = distance(all);
     } else if (all.size() == 1) {
         touchStart_ = all[0].in(view());
-        isInSubtitleArea_ = true;  // whatever the hand has done that holds the device
-        heldSubtitle_ = 0;
+        isInSubtitleArea_ = true;                       // whatever the hand has done that holds the device
+        const QRectF subtitle = subtitleUnderFinger();  // which may end before the finger moves
+        heldSubtitle_ = isOn(subtitle, touchStart_) ? subtitle.height() : 0;
         slideSeek_.begin(session_.isLoaded() ? std::optional(controls_->seekView->value()) : std::nullopt);
     }
 }
@@ -131,11 +137,9 @@ void PlaybackViewController::dragged(const Touch& touch) {
     const QPointF position = touch.in(view()), delta = position - touchStart_;
     const SeekBar& seekView = *controls_->seekView;
     const QRectF subtitle = subtitleUnderFinger();
-    const bool isBeside = subtitle.isEmpty() || position.y() + nearSubtitle < subtitle.top() ||
-                          position.y() - nearSubtitle > subtitle.bottom();
     const bool isUnseen = isPictureLent() || subtitle.isEmpty();
-    if (SharedState::shared()->areSubtitlesLocked || isSubtitleHidden_ || (isBeside && heldSubtitle_ == 0) ||
-        (isUnseen && touch.tapCount == 0 && fingerCanSeek(delta)))
+    if (SharedState::shared()->areSubtitlesLocked || isSubtitleHidden_ ||
+        (heldSubtitle_ == 0 && !isOn(subtitle, position)) || (isUnseen && touch.tapCount == 0 && fingerCanSeek(delta)))
         isInSubtitleArea_ = false;
 
     if (isInSubtitleArea_) {

@@ -166,6 +166,14 @@ TEST_F(GesturesTest, SubtitlesFollowTheFingerToTheNextLineAndBelowThePicture) {
     for (int height = first - 120; height <= end + 60; height += 5) moveTo(height);
     lift({500, end + 60});
     EXPECT_NEAR(label->geometry().center().y(), end + 60, 5);
+
+    // A line may end before the finger on it has moved.
+    QTest::mousePress(window.windowHandle(), Qt::LeftButton, {}, {500, end + 60});
+    say(nullptr);
+    for (int height = end + 60; height >= first; height -= 5) moveTo(height);
+    lift({500, first});
+    say("Three");
+    EXPECT_NEAR(label->geometry().center().y(), first, 1);
     EXPECT_TRUE(commands().empty());
 }
 
