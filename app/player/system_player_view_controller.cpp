@@ -185,6 +185,7 @@ void SystemPlayerViewController::viewDidLayout() {
     }
     const int volumeWidth = std::min(width - x - 2 * margin, 160);
     volumeView_->setGeometry(width - margin - volumeWidth, top, volumeWidth, panelHeight);
+    volumeView_->setVisible(volumeWidth >= 60);  // in less, a finger would set all or nothing
     placeSubtitle();
     session_.setPictureSize(area.size() * view()->devicePixelRatioF());
 }

@@ -3,6 +3,7 @@
 #include <QCoreApplication>
 #include <QKeyEvent>
 #include <QWindow>
+#include <algorithm>
 
 #include "app/data/settings_store.h"
 #include "app/playback/remote_file.h"
@@ -83,7 +84,7 @@ void PhotoViewController::viewDidLayout() {
     const QRect all = view()->rect();
     pager_->setGeometry(all);
     const QList<Button*> buttons{previousButton_, playButton_, nextButton_, saveButton_};
-    constexpr QSize slot(72, measure::bar);
+    const QSize slot(std::min(72, all.width() / int(buttons.size())), measure::bar);
     toolbar_->resize(int(buttons.size()) * slot.width(), slot.height());
     toolbar_->move((all.width() - toolbar_->width()) / 2, all.height() - slot.height() - measure::margin);
     for (int i = 0; i < buttons.size(); i++) buttons[i]->setGeometry({QPoint(i * slot.width(), 0), slot});

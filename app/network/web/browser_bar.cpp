@@ -5,6 +5,7 @@
 namespace {
 
 constexpr int gap = measure::unit, fieldHeight = 36, searchWidth = 160;
+constexpr int besideButtons = 300;  // from here on there is room for an address
 
 }  // namespace
 
@@ -42,18 +43,24 @@ void BrowserBar::setLoading(bool loading) {
 }
 
 int BrowserBar::heightForWidth(int width) const {
-    return measure::bar + (hasTwoLines(width) ? measure::touch : 0);
+    const int fieldsBelow = int(width < besideButtons) + int(hasSearch_ && width < measure::narrow);
+    return measure::bar + fieldsBelow * measure::touch;
 }
 
 void BrowserBar::layoutChildren() {
     constexpr int buttonTop = (measure::bar - measure::touch) / 2, fieldTop = (measure::bar - fieldHeight) / 2;
-    int left = gap, right = width() - gap;
+    int left = gap, right = width() - gap, below = measure::bar;
+    const auto placeBelow = [&](TextField* field) {
+        field->setGeometry(measure::margin, below, width() - 2 * measure::margin, fieldHeight);
+        below += measure::touch;
+    };
     for (Button* button : {backButton, forwardButton, bookmarkButton}) {
         button->setGeometry(left, buttonTop, measure::touch, measure::touch);
         left += measure::touch;
     }
-    if (hasTwoLines(width())) {
-        searchField->setGeometry(measure::margin, measure::bar, width() - 2 * measure::margin, fieldHeight);
+    if (width() < besideButtons) placeBelow(urlField);
+    if (hasSearch_ && width() < measure::narrow) {
+        placeBelow(searchField);
     } else if (hasSearch_) {
         right = width() - measure::margin - searchWidth;
         searchField->setGeometry(right, fieldTop, searchWidth, fieldHeight);
@@ -61,6 +68,6 @@ void BrowserBar::layoutChildren() {
     right -= measure::touch;
     refreshButton->setGeometry(right, buttonTop, measure::touch, measure::touch);
     busy_->setGeometry(refreshButton->geometry().adjusted(12, 12, -12, -12));
-    urlField->setGeometry(left + gap, fieldTop, right - left - gap, fieldHeight);
+    if (width() >= besideButtons) urlField->setGeometry(left + gap, fieldTop, right - left - gap, fieldHeight);
     line_->setGeometry(0, height() - 1, width(), 1);
 }

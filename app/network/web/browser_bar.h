@@ -3,7 +3,7 @@
 #include "platform/ui/controls/controls.h"
 #include "platform/ui/controls/text_field.h"
 
-// The controls above a web page. It only lays them out: in one line, or in two where it is narrow and has a search.
+// The controls above a web page. It only lays them out: in one line, or with fields below where it is narrow.
 class BrowserBar : public View {
   public:
     explicit BrowserBar(QWidget* parent);
@@ -23,8 +23,6 @@ class BrowserBar : public View {
     void layoutChildren() override;
 
   private:
-    bool hasTwoLines(int width) const { return hasSearch_ && width < measure::narrow; }
-
     bool hasSearch_ = false;
     ActivityIndicator* const busy_;
     Separator* const line_;

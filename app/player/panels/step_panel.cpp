@@ -1,10 +1,12 @@
 #include "app/player/panels/step_panel.h"
 
+#include <algorithm>
+
 #include "platform/foundation/localization.h"
 
 namespace {
 
-constexpr int buttonWidth = measure::touch;
+constexpr int valueWidth = 72;  // at least
 
 }  // namespace
 
@@ -39,8 +41,8 @@ void StepPanel::setValueText(const QString& text) {
 }
 
 void StepPanel::layoutChildren() {
-    const int right = width() - measure::touch;
-    close_->setGeometry(right, 0, measure::touch, height());
+    const int buttonWidth = std::min(measure::touch, (width() - valueWidth) / 5), right = width() - buttonWidth;
+    close_->setGeometry(right, 0, buttonWidth, height());
     steps_[0]->setGeometry(0, 0, buttonWidth, height());
     steps_[1]->setGeometry(buttonWidth, 0, buttonWidth, height());
     steps_[2]->setGeometry(right - 2 * buttonWidth, 0, buttonWidth, height());

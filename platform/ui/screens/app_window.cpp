@@ -19,7 +19,7 @@ AppWindow::AppWindow(QWidget* parent) : View(parent) {
     installAccessibility();
     setAttribute(Qt::WA_OpaquePaintEvent);
     setBackground(ColorRole::Background);
-    setMinimumSize(320, 100);  // a phone held sideways, less its keyboard
+    setMinimumSize(240, 100);  // a phone held sideways, less its keyboard
 }
 
 AppWindow::~AppWindow() {
