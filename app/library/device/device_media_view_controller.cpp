@@ -91,7 +91,11 @@ QList<DeviceSongEntry> DeviceMediaViewController::firstOfEachGroup(const QList<D
         if (isMovie(song) || (!runs.empty() && groupOf(*runs.back().second) == groupOf(song))) continue;
         runs.emplace_back(nameCollator().sortKey(groupOf(song)), &song);
     }
-    std::stable_sort(runs.begin(), runs.end(), [](auto& a, auto& b) { return a.first < b.first; });
+    // Names that differ in capitals alone have the same key.
+    std::stable_sort(runs.begin(), runs.end(), [this](auto& a, auto& b) {
+        const int order = a.first.compare(b.first);
+        return order ? order < 0 : groupOf(*a.second) < groupOf(*b.second);
+    });
     QList<DeviceSongEntry> firsts;
     for (const auto& [key, song] : runs) {
         if (firsts.isEmpty() || groupOf(firsts.last()) != groupOf(*song)) firsts.append(*song);

@@ -106,6 +106,16 @@ TEST_F(DeviceListsTest, AlbumsOfTheSameNameFollowEachOther) {
     EXPECT_EQ(order(), "Ann/1.m4a Ann/2.flac Zoe/1.m4a Zoe/2.flac");
 }
 
+TEST_F(DeviceListsTest, NamesWithOtherCapitalsHaveOneRowEach) {
+    for (const char* name : {"b.ogg", "c.m4a", "d.flac"}) put(name, music + "/" + name);
+    openSource("iPod Library");
+    go("Albums");
+    EXPECT_EQ(rows(table()), "BLUE, Blue");
+    back();
+    go("Artists");
+    EXPECT_EQ(rows(table()), "ANN, Ann");
+}
+
 TEST_F(DeviceListsTest, DeleteRowsButNoFiles) {
     fillLibrary();
     openSource("iPod Library");

@@ -3,6 +3,7 @@ set(blue -metadata artist=Ann -metadata album=Blue)
 sample(device/a.flac ${beep} ${blue} -metadata title=Second -metadata track=2/10)
 sample(device/b.ogg ${beep} ${blue} -metadata title=Last -metadata track=10)
 sample(device/c.m4a ${beep} ${blue} -metadata title=First -metadata track=1)
+sample(device/d.flac ${beep} -metadata artist=ANN -metadata album=BLUE -metadata track=2)
 sample(device/bob.mp3 ${beep} -metadata artist=Bob -metadata title=Alone)
 sample(device/untagged.wav ${beep})
 # Red on the left, blue on the right.
