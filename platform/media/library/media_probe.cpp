@@ -42,10 +42,10 @@ bool isLatin(const QByteArray& text) {
     return true;
 }
 
-// A title alone may be a word in several languages.
+// A title alone may be a word in several languages: most likely it is a western one.
 QByteArray charsetOf(const QByteArray& texts) {
     const CharsetGuess guess = guessCharset(texts.toStdString());
-    return guess.sure || !isLatin(texts) ? QByteArray::fromStdString(guess.charset) : "WINDOWS-1252";
+    return guess.hardlyWestern || !isLatin(texts) ? QByteArray::fromStdString(guess.charset) : "WINDOWS-1252";
 }
 
 bool decodeFirstPicture(AVFormatContext& context, const AVStream& stream, AVFrame& frame) {
@@ -82,10 +82,11 @@ MediaProbe::MediaProbe(const QString& path)
     : path_(path), context_(libav::openFile(DiskNames::pathOnDisk(path).toStdString()).release()) {
     if (!context_) return;
     addExtraTags(*context_, path);
-    QByteArray texts;
+    QByteArray texts;  // each once: a name that stands twice tells no more
     for (const char* name : {"title", "artist", "album", "album_artist"}) {
         const AVDictionaryEntry* entry = av_dict_get(context_->metadata, name, nullptr, 0);
-        if (const auto bytes = entry ? unmarkedBytes(entry->value) : std::nullopt) texts += *bytes + '\n';
+        const auto bytes = entry ? unmarkedBytes(entry->value) : std::nullopt;
+        if (bytes && !texts.contains(*bytes)) texts += *bytes + '\n';
     }
     if (!texts.isEmpty()) charset_ = charsetOf(texts);
 }

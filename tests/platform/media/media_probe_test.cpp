@@ -33,8 +33,13 @@ TEST(MediaProbe, ReadsTheTagsOfOneFileInOneEncoding) {
         const char* charset;
         QString title, artist;
     } songs[] = {
-        {"WINDOWS-1251", "Я", "Земфира"}, {"GB18030", "红豆", "Faye Wong"}, {"CP932", "花", "宇多田ヒカル"},
-        {"WINDOWS-1252", "Zoé", "Zoé"},   {"WINDOWS-1252", "Mø", "Mø"},
+        {"WINDOWS-1251", "Я", "Земфира"},
+        {"GB18030", "红豆", "Faye Wong"},
+        {"CP932", "花", "宇多田ヒカル"},
+        {"WINDOWS-1252", "Zoé", "Zoé"},
+        {"WINDOWS-1252", "Mø", "Mø"},
+        {"WINDOWS-1252", "Øer i regn", "Peter Belli"},
+        {"WINDOWS-1250", "Jaki kolor wybrać chcesz", "Czesław Niemen"},
     };
     const auto frame = [](const char* name, const QByteArray& text) {
         return name + QByteArray("\0\0\0", 3) + char(text.size() + 1) + QByteArray("\0\0\0", 3) + text;
