@@ -20,7 +20,7 @@ QByteArray piece(QFile& file, qint64 start, qint64 length) {
 }
 
 // Names and texts, and behind them a footer that tells how much they take. ID3's old tag may follow.
-void addApeTags(AVFormatContext& context, QFile& file) {
+void addApeTags(AVFormatContext& context, QFile& file, int flags) {
     constexpr int footerSize = 32, oldTagSize = 128;
     qint64 end = file.size();
     if (piece(file, end - oldTagSize, 3) == "TAG") end -= oldTagSize;
@@ -32,7 +32,7 @@ void addApeTags(AVFormatContext& context, QFile& file) {
         const bool isText = (numberAt(items, place + 4) >> 1 & 3) == 0;
         if (nameEnd < 0 || length > items.size() - nameEnd - 1) return;
         const QByteArray text = items.sliced(nameEnd + 1, length);
-        if (isText) av_dict_set(&context.metadata, items.constData() + name, text.constData(), AV_DICT_DONT_OVERWRITE);
+        if (isText && length > 0) av_dict_set(&context.metadata, items.constData() + name, text.constData(), flags);
         place = nameEnd + 1 + length;
     }
 }
@@ -58,12 +58,14 @@ void addId3Chunk(AVFormatContext& context, QFile& file, const QByteArray& name) 
 }  // namespace
 
 void addExtraTags(AVFormatContext& context, const QString& path) {
-    if (av_dict_get(context.metadata, "title", nullptr, 0)) return;
     const bool isMp3 = !strcmp(context.iformat->name, "mp3"), isWav = !strcmp(context.iformat->name, "wav");
-    if (!isMp3 && !isWav) return;
+    const bool hasTitle = av_dict_get(context.metadata, "title", nullptr, 0);
+    if (!isMp3 && (!isWav || hasTitle)) return;
     const std::unique_ptr<QFile> file = DiskNames::open(path);
     if (!file->isOpen()) return;
-    if (isMp3) addApeTags(context, *file);
+    // ID3's old tag, which is at the end, cuts each text after 30 letters: APE's goes before it.
+    const bool hasNewTag = isMp3 && piece(*file, 0, 3) == "ID3";
+    if (isMp3 && !(hasNewTag && hasTitle)) addApeTags(context, *file, hasNewTag ? AV_DICT_DONT_OVERWRITE : 0);
     if (isWav) addId3Chunk(context, *file, DiskNames::pathOnDisk(path));
 }
 

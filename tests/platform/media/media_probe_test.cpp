@@ -27,6 +27,20 @@ TEST(MediaProbe, ReadsTagsOfOldFilesWithTheirAccents) {
     }
 }
 
+TEST(MediaProbe, ReadsTheLongTitleInFrontOfTheShortOldOne) {
+    const QTemporaryDir folder;
+    const QByteArray title = "Symphony No. 9 in D minor, Op. 125";
+    const auto number = [](qsizetype value) { return QByteArray(1, char(value)) + QByteArray(3, '\0'); };
+    const QByteArray items = number(title.size()) + number(0) + QByteArray("Title", 6) + title;
+    QFile file(folder.filePath("song.mp3"));
+    ASSERT_TRUE(file.open(QFile::WriteOnly));
+    for (int frame = 0; frame < 20; frame++) file.write(QByteArray("\xFF\xFB\x90\x64").leftJustified(417, '\0'));
+    file.write(items + "APETAGEX" + number(0) + number(items.size() + 32) + number(1) + QByteArray(12, '\0'));
+    file.write(("TAG" + title.first(30)).leftJustified(128, '\0'));
+    file.close();
+    EXPECT_EQ(MediaProbe(file.fileName()).tag("title"), title);
+}
+
 // What ID3 calls Latin-1 is what its writer's computer used.
 TEST(MediaProbe, ReadsTheTagsOfOneFileInOneEncoding) {
     const struct {
