@@ -10,6 +10,7 @@
 
 #include "app/data/file_kinds.h"
 #include "app/data/ui_state.h"
+#include "platform/foundation/paths.h"
 #include "platform/foundation/text_order.h"
 #include "platform/media/library/media_address.h"
 #include "platform/media/library/media_notes.h"
@@ -102,6 +103,8 @@ std::optional<QList<DeviceSongEntry>> renewedSnapshot(const Cancelled& cancelled
     static std::mutex oneAtATime;
     const std::lock_guard lock(oneAtATime);
     if (soFar && !snapshotInMemory()) soFar(snapshot());  // a disk may take minutes to tell what it has
+    // What earlier versions have noted by other rules is read again.
+    if (QFile::remove(Paths::caches() + "/songs")) uiState().setValue(dateKey, {});
     const qint64 now = QDateTime::currentSecsSinceEpoch();
     const MediaFiles found = findMediaFiles({MediaFolder::music, MediaFolder::movies}, isMedia, cancelled);
     if (cancelled()) return {};
@@ -113,7 +116,7 @@ std::optional<QList<DeviceSongEntry>> renewedSnapshot(const Cancelled& cancelled
     }
 
     const std::optional<QList<MediaNote>> notes = notesOn(
-        found.files, "songs", readTags, cancelled, [&](const QList<MediaFile>& files, const QList<MediaNote>& notes) {
+        found.files, "tags", readTags, cancelled, [&](const QList<MediaFile>& files, const QList<MediaNote>& notes) {
             if (soFar) soFar(entriesOf(files, notes));
         });
     if (!notes) return {};

@@ -194,6 +194,12 @@ TEST_F(DeviceListsTest, KeepTheDateOnlyWithTheSnapshot) {
     QDir().rmdir(file);
     EXPECT_TRUE(isDated());
     EXPECT_EQ(PropertyList::at(file).list().value(0).toMap()["ipodSongAlbum"], "Unknown Album");
+    for (const qsizetype readAgain : {1, 0}) {
+        if (readAgain) QFile(Paths::caches() + "/songs").open(QIODevice::WriteOnly);  // an earlier version's notes
+        PropertyList::at(file).setList({});
+        EXPECT_TRUE(isDated());
+        EXPECT_EQ(PropertyList::at(file).list().size(), readAgain);
+    }
     finishWork();
     EXPECT_TRUE(answer("OK")) << "it is told";
 }
