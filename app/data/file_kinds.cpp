@@ -22,9 +22,14 @@ constexpr Endings pictures = {".jpg",  ".jpeg", ".png",  ".gif",  ".bmp", ".tif"
                               ".tiff", ".webp", ".heic", ".heif", ".avif"};
 constexpr Endings archives = {".rar", ".zip", ".7z"};
 // They lie beside films and songs, or name those that lie there too.
-constexpr Endings texts = {".log",  ".nfo",  ".diz", ".cue",  ".ini",  ".db",  ".sfv",  ".md5", ".ffp",  ".lrc", ".idx",
-                           ".vtt",  ".html", ".htm", ".url",  ".json", ".xml", ".csv",  ".md",  ".pdf",  ".rtf", ".doc",
-                           ".docx", ".odt",  ".xls", ".xlsx", ".ods",  ".ppt", ".pptx", ".odp", ".epub", ".mobi"};
+constexpr Endings texts = {".log", ".nfo",  ".diz", ".cue",  ".ini",  ".db",      ".sfv",     ".md5",  ".ffp",
+                           ".lrc", ".idx",  ".vtt", ".html", ".htm",  ".url",     ".json",    ".xml",  ".csv",
+                           ".md",  ".pdf",  ".rtf", ".doc",  ".docx", ".odt",     ".xls",     ".xlsx", ".ods",
+                           ".ppt", ".pptx", ".odp", ".epub", ".mobi", ".accurip", ".torrent", ".par2", ".nzb",
+                           ".srr", ".edl",  ".tbn", ".ifo",  ".bup",  ".mks",     ".sup"};
+// Receivers, cameras in cars and camcorders put them beside what they record.
+constexpr Endings besideRecordings = {".eit", ".ap",  ".sc",  ".cuts", ".meta", ".nmea",
+                                      ".gps", ".3gf", ".gpx", ".cpi",  ".moi"};
 // Cameras put them beside their photos and clips: raw pictures, what was changed in them, and thumbnails.
 constexpr Endings besidePhotos = {".dng", ".cr2", ".cr3", ".nef", ".arw", ".raf", ".orf",
                                   ".rw2", ".pef", ".srw", ".aae", ".xmp", ".thm"};
@@ -73,7 +78,8 @@ bool FileKinds::isPlayable(const QString& name) {
     return !isSubtitleName(name) && !isPictureName(name) && !isArchiveName(name);
 }
 bool FileKinds::playsWithItsFolder(const QString& name) {
-    return isPlayable(name) && !endsWith(name, texts) && !endsWith(name, besidePhotos) && !endsWith(name, lists);
+    return isPlayable(name) && !endsWith(name, texts) && !endsWith(name, besideRecordings) &&
+           !endsWith(name, besidePhotos) && !endsWith(name, lists);
 }
 bool FileKinds::canBeConverted(const QString& name) {
     return endsWith(name, convertible);

@@ -65,7 +65,8 @@ PlayRequest requestFor(const QList<PlaylistItem>& items, int row, int userPlayli
     for (int i = 0; i < items.size(); i++) {
         const PlaylistItem& item = items[i];
         if (i == row) request.index = int(request.playlist.size());
-        if (FileKinds::isPlayable(item.title)) {
+        const bool isWebAddress = item.address.startsWith("http");  // a stream's may end in .m3u8
+        if (i == row || (isWebAddress ? FileKinds::isPlayable : FileKinds::playsWithItsFolder)(item.title)) {
             request.playlist.append(addressOf(item));
         } else if (FileKinds::isSubtitleName(item.title) && streamOf(item.address) != localItem) {
             request.subtitles.append(item.address);

@@ -100,7 +100,9 @@ TEST_F(PlaylistsTest, PlayInTheirOrder) {
                                                {"1.srt", "smb://me:secret@host/1.srt"},
                                                {"2.avi", "smb://me:secret@host/2.avi"},
                                                {"2.srt", "/2.srt"},
-                                               {"3.avi", "/3.avi"}});
+                                               {"3.avi", "/3.avi"},
+                                               {"3.nfo", "/3.nfo"},
+                                               {"News.m3u8", "http://host/News.m3u8"}});
     QFile stored(store().path());
     ASSERT_TRUE(stored.open(QIODevice::ReadOnly));
     EXPECT_FALSE(stored.readAll().contains("secret"));
@@ -113,7 +115,7 @@ TEST_F(PlaylistsTest, PlayInTheirOrder) {
     tapRow(films, "1.srt");
     EXPECT_EQ(playlist(), "nothing");
     tapRow(films, "3.avi");
-    EXPECT_EQ(playlist(), "1.avi smb://me@host/2.avi *3.avi");
+    EXPECT_EQ(playlist(), "1.avi smb://me@host/2.avi *3.avi http://host/News.m3u8");
 
     // The mark stays with what plays, whatever happens around it.
     const auto marked = [](TableView* table) {
