@@ -32,7 +32,9 @@ QImage readWithQt(QImageReader& reader, QSize room) {
     if (size.isEmpty() || pixelsOf(size) > (isJpeg ? mostJpegPixels : mostDecodedPixels)) return {};
     reader.setAutoTransform(true);
     if (reader.transformation() & QImageIOHandler::TransformationRotate90) room.transpose();
-    if (const QSize shrunk = shrunkInto(size, room); shrunk != size) reader.setScaledSize(shrunk);
+    // Qt would shrink two colours to the same two, and make dots of the letters on a scanned page.
+    const bool hasTwoColours = reader.imageFormat() == QImage::Format_Mono;
+    if (const QSize shrunk = shrunkInto(size, room); shrunk != size && !hasTwoColours) reader.setScaledSize(shrunk);
     return reader.read();
 }
 
@@ -63,6 +65,8 @@ QImage readPicture(const PictureFile& file, QSize room, PictureVersion version) 
     if (reader.canRead() && version == PictureVersion::thumbnail) return {};
     QImage image = reader.canRead() ? readWithQt(reader, room) : readHeifPicture(file, room, version);
     image.convertTo(image.hasAlphaChannel() ? QImage::Format_ARGB32_Premultiplied : QImage::Format_RGB32);
+    if (image.width() > room.width() || image.height() > room.height())
+        image = image.scaled(room, Qt::KeepAspectRatio, Qt::SmoothTransformation);
     if (image.colorSpace().isValid()) image.convertToColorSpace(QColorSpace::SRgb);
     giveBackFreedMemory();
     return image;

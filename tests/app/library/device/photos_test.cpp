@@ -76,6 +76,17 @@ TEST_F(PhotosTest, AreReadAtTheSizeShownAndUpright) {
     EXPECT_TRUE(isRed(turned.pixelColor(70, 10)));
 }
 
+TEST_F(PhotosTest, OfTwoColoursHaveShadesWhenTheyAreSmall) {
+    QImage page(400, 400, QImage::Format_Mono);
+    page.setColorTable({0xFFFF0000, 0xFFFFFFFF});
+    for (int y = 0; y < page.height(); y++)
+        for (int x = 0; x < page.width(); x++) page.setPixel(x, y, x % 2);
+    page.save(root + "/page.png");
+    const QImage shrunk = readPicture(root + "/page.png", {100, 200});
+    ASSERT_EQ(shrunk.size(), QSize(100, 100));
+    EXPECT_NEAR(shrunk.pixelColor(50, 50).green(), 128, 2);
+}
+
 TEST_F(PhotosTest, OfPhonesComeWithAThumbnail) {
     const QByteArray heic = QByteArray::fromBase64(  // the flag, and a copy that is 128 pixels wide
         "AAAAKGZ0eXBoZWljAAAAAG1pZjFoZWljbWlhZm1pZjFoZWljbWlhZgAAAh1tZXRhAAAAAAAAACFoZGxyAAAAAAAAAABwaWN0AAAAAAAAAAAA"
