@@ -21,6 +21,7 @@ constexpr double friction = 2.0;   // a thrown list loses this much of its speed
 constexpr double spring = 16;      // how firmly it comes back
 constexpr double slowest = 12;     // points a second; below this it rests
 constexpr double wheelStep = 100;  // points for one notch
+constexpr double flick = 300;      // points a second; a page that is let go more slowly goes to the nearer side
 
 // The further it is pulled, the less it gives.
 double rubber(double beyond, double size) {
@@ -112,6 +113,7 @@ ScrollView::ScrollView(QWidget* parent)
         return isThrown_ && isMoving() && std::abs(x_.velocity) + std::abs(y_.velocity) > 60;
     };
     connect(pan_, &PanRecognizer::panBegan, this, [this] {
+        ahead_ = paging_ && isMoving() ? QPointF(x_.target, y_.target) - offset_ : QPointF();
         stopMotion();
         dragging_ = true;
         dragStart_ = offset_;
@@ -245,17 +247,19 @@ void ScrollView::scrollToShow(const QRectF& rect, bool animated) {
 void ScrollView::release(QPointF velocity) {
     isThrown_ = true;
     const QPointF home = kept(offset_);
-    auto begin = [&](Axis& axis, double offset, double home, double speed, double size) {
+    auto begin = [&](Axis& axis, double offset, double home, double speed, double size, double ahead) {
         axis = {.velocity = speed, .target = home, .homing = offset != home};
         if (!paging_ || size <= 0) return;
-        // One of the two pages in sight, however hard it is thrown.
-        const double page =
-            std::clamp(std::round((offset + speed * 0.15) / size), std::floor(offset / size), std::ceil(offset / size));
+        // Each flick turns one page, however short or hard it is, also while the last one is on its way.
+        const double place = (offset + ahead) / size;
+        const double page = std::abs(speed) < flick ? std::round(offset / size)
+                            : speed > 0             ? std::ceil(place)
+                                                    : std::floor(place);
         axis.target = page * size;
         axis.homing = true;
     };
-    if (axes_ & Qt::Horizontal) begin(x_, offset_.x(), home.x(), velocity.x(), width());
-    if (axes_ & Qt::Vertical) begin(y_, offset_.y(), home.y(), velocity.y(), height());
+    if (axes_ & Qt::Horizontal) begin(x_, offset_.x(), home.x(), velocity.x(), width(), ahead_.x());
+    if (axes_ & Qt::Vertical) begin(y_, offset_.y(), home.y(), velocity.y(), height(), ahead_.y());
     if (paging_) {
         const QPointF target = kept({x_.target, y_.target});
         x_.target = target.x();

@@ -77,6 +77,7 @@ class ScrollView : public View {
     Qt::Orientations axes_ = Qt::Vertical;
     QSizeF contentSize_;
     QPointF offset_, dragStart_;
+    QPointF ahead_;  // how far a page still had to go when a finger took it
     int topInset_ = 0;
     bool dragging_ = false;
     bool paging_ = false;

@@ -217,6 +217,21 @@ TEST_F(PhotosTest, StayUnderTheFingersUntilTheLastOneLeaves) {
     EXPECT_GT(pager->zoom(), 1.5);
 }
 
+TEST_F(PhotosTest, TurnByOneForEachFlick) {
+    for (int i = 1; i <= 5; i++) put("flag.jpg", root + QString("/%1.jpg").arg(i));
+    open("1.jpg");
+    const auto drag = [&](int way, int milliseconds) {
+        touch::drag(pager, {400 - way / 2, 300}, {400 + way / 2, 300}, milliseconds);
+    };
+    for (int i = 0; i < 3; i++) drag(-120, 80);  // the last photo is still on its way
+    ASSERT_TRUE(touch::waitFor([&] { return !pager->isMoving(); }));
+    EXPECT_EQ(viewer->title(), "4 of 5");
+    drag(120, 80);
+    drag(-300, 2000);
+    ASSERT_TRUE(touch::waitFor([&] { return !pager->isMoving(); }));
+    EXPECT_EQ(viewer->title(), "3 of 5");
+}
+
 TEST_F(PhotosTest, TurnByTheNotchAndByTheSwipe) {
     for (int i = 1; i <= 9; i++) put("flag.jpg", root + QString("/%1.jpg").arg(i));
     open("1.jpg");
