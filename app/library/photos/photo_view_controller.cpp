@@ -57,7 +57,10 @@ void PhotoViewController::viewDidLoad() {
 
     pager_ = new PhotoPager(photoSource_, pass_, view());
     makeToolbar();
-    connect(pager_, &PhotoPager::moved, this, &PhotoViewController::updateChrome);
+    connect(pager_, &PhotoPager::moved, this, [this] {
+        updateChrome();
+        if (isSlideShowOn()) turnLater();  // somebody has swiped on
+    });
     connect(pager_, &PhotoPager::steppedBy, this, &PhotoViewController::step);
     connect(pager_, &PhotoPager::tapped, this, [this] { showBars(!barsShown_); });
     connect(pager_, &PhotoPager::dragBegan, this, [this] { showBars(false); });
@@ -169,7 +172,7 @@ void PhotoViewController::turnLater(int awaited) {
     slideShow_.after(isOnItsWay ? glance : slideTime_ * 1000, "next", [=, this] {
         if (isOnItsWay) return turnLater(awaited + glance);
         const int count = std::max(photoSource_.photoCount(), 1);
-        if (!pager_->isDragging()) pager_->moveTo((pager_->centerIndex() + 1) % count);
+        if (!pager_->isDragging() && pager_->zoom() == 1) pager_->moveTo((pager_->centerIndex() + 1) % count);
         turnLater();
     });
 }

@@ -297,6 +297,12 @@ TEST_F(PhotosTest, GoRoundInASlideShowUntilAStep) {
     tap(sheet(), "Slide show");
     ASSERT_TRUE(touch::waitFor([&] { return !titles.isEmpty(); }, patience));
     EXPECT_EQ(titles.first(), "1 of 3");
+    const auto enlarge = [&] {
+        touch::pinch(pager, {400, 300}, 40, 300);
+        return pager->zoom() > 1;  // unless the next photo has come just now
+    };
+    ASSERT_TRUE(touch::waitFor(enlarge, patience));
+    EXPECT_FALSE(touch::waitFor([&] { return pager->zoom() == 1; }, 1500)) << "it stays while somebody looks closely";
     tap(sheet(), "Next photo");
     EXPECT_TRUE(touch::button(sheet(), "Slide show"));
     viewer->disconnect(pager);
