@@ -18,8 +18,8 @@ constexpr Endings music = {".aac", ".aax", ".ac3",  ".aif", ".aiff", ".amr", ".a
                            ".dts", ".fla", ".flac", ".m4a", ".m4b",  ".mka", ".mp2", ".mp3", ".mpc",
                            ".oga", ".ogg", ".opus", ".ra",  ".tta",  ".wav", ".wma", ".wv"};
 constexpr Endings subtitles = {".utf", ".utf8", ".srt", ".ass", ".smi", ".txt", ".ssa", ".smil", ".jss", ".rt", ".sub"};
-constexpr Endings pictures = {".jpg",  ".jpeg", ".png",  ".gif",  ".bmp", ".tif",
-                              ".tiff", ".webp", ".heic", ".heif", ".avif"};
+constexpr Endings pictures = {".jpg", ".jpeg", ".jpe",  ".jfif", ".mpo",  ".png", ".gif", ".bmp",
+                              ".tif", ".tiff", ".webp", ".heic", ".heif", ".hif", ".avif"};
 constexpr Endings archives = {".rar", ".zip", ".7z"};
 // They lie beside films and songs, or name those that lie there too.
 constexpr Endings texts = {".log", ".nfo",  ".diz", ".cue",  ".ini",  ".db",      ".sfv",     ".md5",  ".ffp",

@@ -85,7 +85,9 @@ QImage decoded(const Heif& heif, const heif_image_handle* handle, QSize room) {
     const auto release = qScopeGuard([&] {
         if (image) heif.image_release(image);
     });
-    if (pixelsOf({heif.image_handle_get_width(handle), heif.image_handle_get_height(handle)}) > mostDecodedPixels ||
+    // Panoramas of phones are the largest pictures. They come in tiles, and take no more memory than others.
+    if (pixelsOf({heif.image_handle_get_width(handle), heif.image_handle_get_height(handle)}) >
+            mostDecodedPixels * 4 / 3 ||
         heif.decode_image(handle, &image, heif_colorspace_YCbCr, heif_chroma_420, nullptr).code) {
         return {};
     }
