@@ -8,9 +8,11 @@
 
 class ActivityOverlay;
 class KeepAwake;
+class ViewController;
 
 // Work on files that may take a while. It runs on another thread; when it isn't over at once, an overlay says what is
-// going on and keeps fingers off. Belongs to a screen, and deletes itself when it is done.
+// going on and keeps fingers off. Belongs to a screen, and deletes itself when it is done; a finger that came down on
+// the screen meanwhile does nothing there any more.
 class FileTask : public QObject {
     Q_OBJECT
   public:
@@ -20,7 +22,7 @@ class FileTask : public QObject {
     };
     // `work` takes along what it needs; it outlives the screen if that closes. `done` is then not called.
     FileTask(const QString& text, bool canBeCancelled, std::function<void(State&)> work, std::function<void()> done,
-             QObject* screen);
+             ViewController* screen);
     ~FileTask() override;
 
   private:

@@ -480,7 +480,11 @@ TEST_F(ListsTest, UnpackArchives) {
     open();
     Button* unpack = touch::button(row(table, "Series.zip"), "Decompress");
     ASSERT_TRUE(unpack);
+    const QPoint archive = touch::inWindow(unpack->parentWidget(), unpack->parentWidget()->rect().center());
+    QTest::mousePress(table->window()->windowHandle(), Qt::LeftButton, {}, archive);
     for (int i = 0; i < 2; i++) unpack->click();  // by an impatient finger
+    EXPECT_TRUE(touch::waitFor([] { return touch::button(app->window(), "Ok"); }));
+    QTest::mouseRelease(table->window()->windowHandle(), Qt::LeftButton, {}, archive);
     EXPECT_TRUE(answer());
     QThreadPool::globalInstance()->waitForDone();
     touch::settle();
@@ -556,7 +560,7 @@ TEST_F(ListsTest, LongWorkShowsAndCanBeCancelled) {
     EXPECT_TRUE(touch::waitFor([&] { return done; }));
     EXPECT_FALSE(touch::button(app->window(), "Cancel"));
 
-    auto* screen = new QObject;
+    auto* screen = new ViewController;
     new FileTask(
         "Decompressing", true, work, [&] { outlived = true; }, screen);
     delete screen;
