@@ -4,6 +4,7 @@
 #include <QNetworkProxy>
 #include <QRegularExpression>
 
+#include "platform/foundation/text_encoding.h"
 #include "platform/net/curl_transfer.h"
 #include "platform/text/referrer.h"
 
@@ -148,6 +149,22 @@ Failure errorOf(CURLcode code, const QUrl& url) {
     }
 }
 
+// Many sites write names as addresses or mails have them: "%D0%A4.mp4", "=?UTF-8?B?0KQubXA0?=".
+QString unescaped(QString name) {
+    static const QRegularExpression word(R"(=\?([\w-]+)\?(?:(B)|Q)\?([^?]*)\?=(?:\s+(?==\?))?)",
+                                         QRegularExpression::CaseInsensitiveOption);
+    for (QRegularExpressionMatch found; (found = word.match(name)).hasMatch();) {
+        QByteArray bytes = found.captured(3).toLatin1();
+        bytes = found.hasCaptured(2) ? QByteArray::fromBase64(bytes)
+                                     : QByteArray::fromPercentEncoding(bytes.replace('_', ' '), '=');
+        name.replace(found.capturedStart(), found.capturedLength(),
+                     TextEncodings::decodeLeniently(bytes, found.captured(1).toLatin1()));
+    }
+    static const QRegularExpression realPercent("%(?![[:xdigit:]]{2})");
+    const QByteArray bytes = QByteArray::fromPercentEncoding(name.toUtf8());
+    return name.contains(realPercent) || !bytes.isValidUtf8() ? name : QString::fromUtf8(bytes);
+}
+
 }  // namespace
 
 qint64 Head::length() const {
@@ -167,7 +184,7 @@ QString Head::fileName() const {
     if (const auto found = extended.match(disposition); found.hasMatch())
         return textOf(QByteArray::fromPercentEncoding(found.captured(2).toUtf8()));
     const auto found = plain.match(disposition);
-    return found.captured(1).replace("\\\"", "\"") + found.captured(2).trimmed();
+    return unescaped(found.captured(1).replace("\\\"", "\"") + found.captured(2).trimmed());
 }
 
 Failure fetch(const Request& request, const std::function<bool(const Head&)>& takeHead,

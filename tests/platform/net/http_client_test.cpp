@@ -37,6 +37,20 @@ TEST(HttpClientTest, ASlowDiskDoesNotFillTheMemory) {
     EXPECT_LT(underway, much / 2);
 }
 
+TEST(HttpClientTest, ReadsNamesAsSitesWriteThem) {
+    const std::pair<const char*, const char*> cases[] = {
+        {R"("%D0%A4%20 1.mp4")", "Ф  1.mp4"},
+        {R"("=?UTF-8?B?0KQ=?= =?koi8-r?q?=E6_2.mp4?=")", "ФФ 2.mp4"},
+        {R"("100% sure.mp4")", "100% sure.mp4"},
+        {R"("50%DEAL.mp4")", "50%DEAL.mp4"},
+        {R"(%41.mp4; filename*=UTF-8''%2541.mp4)", "%41.mp4"},
+    };
+    for (const auto& [sent, name] : cases) {
+        const HttpClient::Head head{200, {{"content-disposition", QByteArray("attachment; filename=") + sent}}};
+        EXPECT_EQ(head.fileName().toStdString(), name);
+    }
+}
+
 TEST(HttpClientTest, GivesUpAConnectionOfTheFormerNetwork) {
     bool allowed = false;
     // The namespace is that of this thread and of those that it starts. The server stays in reach, from another
