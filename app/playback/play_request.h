@@ -19,6 +19,7 @@ struct PlayRequest {
     RemoteStream remoteStreamType = localItem;
     QStringList subtitles;        // files beside the film on its server
     QUrl page;                    // of the web, that the list was opened from
+    QString title;                // of the only item, where its address may not tell it
     std::optional<double> start;  // of the first item, whatever is remembered of it
     bool keepsPlace = true;       // of local files, for the next time
     // The system player is wanted whatever the settings say. The item plays once and whole, and isn't listed as played.

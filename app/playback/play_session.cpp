@@ -378,7 +378,8 @@ bool PlaySession::isPart() const {
 
 QString PlaySession::title() const {
     if (!isNamed()) return {};
-    if (const QString title = list_.listed.value(url()).title; !title.isEmpty()) return title;
+    const QString title = list_.listed.value(url(), {.title = list_.request.title}).title;
+    if (!title.isEmpty()) return title;
     if (MediaAddress::isLibraryItem(url())) return DeviceSongs::titleOfSong(url());
     if (Paths::isLocal(item().url)) return Paths::fromUrl(item().url).section('/', -1);
     const QString name = url().startsWith("http") ? QUrl(url()).fileName()  // without what follows a question mark

@@ -330,7 +330,7 @@ void BrowserViewController::offer(const QUrl& link, const QString& fileName, boo
     connect(offer_, &ActionSheet::chosen, browserView_, [=, this](int button) {
         pageChanged();  // none has come for an address that was typed
         if (button == cancel) return;
-        if (button == 0) return playAddress(address, page);
+        if (button == 0) return playAddress(address, page, fileName);
         DownloadRequest download = downloadOfLink(movieUrl, page);
         download.name = fileName;
         download.record.userAgent = browserView_->userAgent();

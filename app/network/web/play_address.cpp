@@ -16,11 +16,11 @@ QString addressForEngine(QString address) {
 
 }  // namespace
 
-void playAddress(const QString& address, const QUrl& page) {
+void playAddress(const QString& address, const QUrl& page, const QString& title) {
     if (SystemPlayerViewController::isWantedFor(address)) {
         SystemPlayerViewController::playBySystemPlayer(address, SystemPlayerViewController::Resume::no, {}, page);
         return;
     }
     PlaybackViewController::play(
-        {.playlist = {addressForEngine(address)}, .remoteStreamType = otherAddress, .page = page});
+        {.playlist = {addressForEngine(address)}, .remoteStreamType = otherAddress, .page = page, .title = title});
 }

@@ -3,5 +3,5 @@
 #include <QUrl>
 
 // Plays one stream: in the system's movie player if the user wants that for its kind, else on the playback screen.
-// `page` is the one that led there.
-void playAddress(const QString& address, const QUrl& page = {});
+// `page` is the one that led there, and `title` what the server calls it.
+void playAddress(const QString& address, const QUrl& page = {}, const QString& title = {});

@@ -166,6 +166,11 @@ TEST_F(WebTest, ALinkInAPageIsPlayedAndDownloaded) {
     tap(app->window(), "Download the file");
     EXPECT_EQ(outcome(), "whole");
     EXPECT_EQ(queue().rows().last().filePath, "/7.dv");
+    enter(screen->view(), url("tape/7"));
+    ASSERT_TRUE(waitFor(isOffered));
+    tap(app->window(), "Play the file");
+    EXPECT_EQ(player()->session().title(), "7.dv");
+    EXPECT_EQ(played(), url("tape/7").toStdString());
     for (const char* list : {"news.m3u8", "news.mpd"}) {
         serve(list, film);
         enter(screen->view(), url(list));
