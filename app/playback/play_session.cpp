@@ -821,6 +821,7 @@ void PlaySession::setBalance(int balance) {
 }
 
 void PlaySession::setVolume(double volume) {
+    if (!capabilities().volume) return;
     setSoundVolume(float(volume));
     uiState().setValue(volumeKey, double(soundVolume()));
     emit playbackChanged();

@@ -346,6 +346,7 @@ void PlaybackViewController::togglePause() {
 }
 
 void PlaybackViewController::changeVolume(double step) {
+    if (!session_.capabilities().volume) return;
     session_.setVolume(soundVolume() + step);
     if (hiddenControl_ || controls_->volumeView->isHidden())
         flash(localized("Volume") + QString(" %1 %").arg(qRound(soundVolume() * 100)));

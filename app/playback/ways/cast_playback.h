@@ -26,7 +26,7 @@ class CastPlayback : public Playback {
     double position() const override { return channel_.streamPosition(); }
     double length() const override { return channel_.streamDuration(); }
     bool isAudioOnly() const override { return false; }
-    Capabilities capabilities() const override { return {false, false, false, false}; }
+    Capabilities capabilities() const override { return {false, false, false, false, false}; }
 
   private:
     QUrl serveFilm(const QString& mimeType);  // empty when it can't

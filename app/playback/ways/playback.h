@@ -26,6 +26,7 @@ struct Capabilities {
     bool tracks = true;   // they can be chosen and delayed
     bool speed = true;
     bool balance = true;
+    bool volume = true;  // the device's counts; a receiver has its own
 };
 
 // Whatever plays one item at a time. A PlaySession owns it and is the only one to call it; a way that is made of others

@@ -104,6 +104,6 @@ void FilmOutput::refresh() {
     const bool elsewhere = isOnSecondScreen_ || isCasting();
     tvOutImage_->setVisible(elsewhere && screen_.session().isLoaded());  // until then the spinner stands there
     screen_.controls()->tvoutButton->setActive(elsewhere);
-    screen_.controls()->volumeView->setEnabled(!isCasting());
+    screen_.controls()->volumeView->setEnabled(screen_.session().capabilities().volume);
     emit changed();
 }

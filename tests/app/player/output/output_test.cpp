@@ -15,6 +15,7 @@
 #include "app/player/output/film_output.h"
 #include "app/player/playback_view_controller.h"
 #include "app/player/player_controls.h"
+#include "platform/audio/sound_volume.h"
 #include "platform/foundation/paths.h"
 #include "platform/net/file_server.h"
 #include "platform/ui/animation.h"
@@ -200,6 +201,9 @@ TEST_F(OutputTest, AReceiverPlaysUnderOurControl) {
         << qPrintable(load);
     ASSERT_TRUE(playsBy(Way::cast));
     EXPECT_TRUE(label("Casting to Living room"));
+    const float loud = soundVolume();
+    touch::key(window(), Qt::Key_Down);
+    EXPECT_EQ(soundVolume(), loud) << "which nobody hears before the film comes back";
 
     const QString address = load.section(' ', 2, 2), server = address.section('/', 0, 2);
     for (const char* path : {"/", "/next.mp4", "/../.Settings.plist", "/Sub%20folder/next.mp4"})
