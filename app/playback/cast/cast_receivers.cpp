@@ -92,6 +92,7 @@ void CastReceivers::offerDisconnecting(QWidget* sender) {
 void CastReceivers::connectToReceiver(const Device& device) {
     leaveReceiver();
     selectedDevice_ = device;
+    hasPlayed = false;
     deviceManager_.connectTo(device.address, device.port, SettingsStore::text("CastReceiverApplication"));
     emit changed();
 }

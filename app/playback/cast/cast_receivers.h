@@ -29,6 +29,7 @@ class CastReceivers : public QObject {
     CastDeviceManager& deviceManager() { return deviceManager_; }
 
     bool sendsFilms = false;  // items that the receiver can play go there; off with each disconnection
+    bool hasPlayed = false;   // one of them, since it was chosen or has last failed
 
   signals:
     void changed();                     // the devices, the chosen one or its connection

@@ -71,7 +71,7 @@ QUrl CastPlayback::serveFilm(const QString& mimeType) {
 
 void CastPlayback::stop() {
     if (!std::exchange(isOpen_, false)) return;
-    isLoaded_ = false;
+    controller().hasPlayed |= std::exchange(isLoaded_, false);
     delayed_.cancelAll();
     qCDebug(castLog, "play done stopCastMedia.");
     channel_.stop();
@@ -110,11 +110,15 @@ void CastPlayback::mediaEnded(CastMediaChannel::End end) {
         stop();
         return emit ended();
     }
+    // The next one may suit a receiver that has played others. One that can't reach us would fail with each.
+    const bool getsNext = end == failed && std::exchange(controller().hasPlayed, false);
     if (end == failed) {
+        isLoaded_ = false;
         const QString name = CastReceivers::friendlyName(*controller().selectedDevice());
         CastReceivers::showError(localized("%1 can't play this film.").arg(name));
     }
     comeBack(end == takenAway);
+    controller().sendsFilms = getsNext;
 }
 
 // Whoever stops a film at the television, or leaves the room, doesn't want to hear it go on in his pocket.

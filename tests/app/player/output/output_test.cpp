@@ -271,6 +271,21 @@ TEST_F(OutputTest, TheFilmComesBackFromAReceiverThatFails) {
     tap("OK");
 }
 
+TEST_F(OutputTest, AReceiverThatCantPlayOneFilmGetsTheNext) {
+    openPaused({film("1.mp4"), film("2.mp4"), film("3.mp4")});
+    Receiver receiver;
+    castTo(receiver);
+    ASSERT_TRUE(playsBy(Way::cast));
+    for (const bool getsNext : {true, false}) {
+        session().playNext();
+        ASSERT_TRUE(playsBy(Way::cast));
+        receiver.write("{\"playerState\": \"IDLE\", \"idleReason\": \"ERROR\"}\n");
+        ASSERT_TRUE(playsBy(Way::system));
+        tap("OK");
+        EXPECT_EQ(cast().sendsFilms, getsNext);
+    }
+}
+
 TEST_F(OutputTest, ASilentReceiverIsGivenUp) {
     const Receiver receiver("silent");
     CastDeviceManager manager(300);
