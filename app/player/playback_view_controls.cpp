@@ -139,7 +139,7 @@ void PlaybackViewController::hideControlsAfter(int milliseconds) {
         const bool held = controls_->seekView->isSeeking() || controls_->volumeView->isHeld() ||
                           std::ranges::any_of(controls_->buttons(), &Button::isPressed);
         const bool asks = question_ || (popController_ && popController_->isVisible());
-        const bool isRemoteControl = !session_.capabilities().picture;
+        const bool isRemoteControl = !session_.capabilities().picture || isPictureLent();
         if (held || asks || mouse_.restsOn(controls_) || isRemoteControl || session_.isPaused() || !session_.isLoaded())
             hideControlsAfter(milliseconds);
         else
