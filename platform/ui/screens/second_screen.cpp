@@ -17,6 +17,12 @@ QScreen* ownScreen() {
     return AppWindow::main() ? AppWindow::main()->screen() : QGuiApplication::primaryScreen();
 }
 
+// On such a screen, a window of its own would cover the controls.
+bool repeatsOurs(const QScreen* other) {
+    const QScreen* own = ownScreen();
+    return other != own && other->geometry().intersects(own->geometry());
+}
+
 bool canSwitchModes() {
     return QGuiApplication::platformName() == "xcb";
 }
@@ -36,6 +42,24 @@ SecondScreen::SecondScreen() : QObject(qApp) {
     connect(qGuiApp, &QGuiApplication::screenAdded, this, &SecondScreen::screenDidConnect, Qt::QueuedConnection);
     connect(qGuiApp, &QGuiApplication::screenRemoved, this, &SecondScreen::screenDidDisconnect, Qt::QueuedConnection);
     connect(qApp, &QCoreApplication::aboutToQuit, this, [this] { modes_.reset(); });
+
+    constexpr int untilAllHaveChanged = 300;  // screens change one after the other
+    settling_.setSingleShot(true);
+    settling_.setInterval(untilAllHaveChanged);
+    connect(&settling_, &QTimer::timeout, this, &SecondScreen::placesChanged);
+    const auto watch = [this](QScreen* screen) {
+        connect(screen, &QScreen::geometryChanged, &settling_, qOverload<>(&QTimer::start));
+        settling_.start();
+    };
+    for (QScreen* screen : QGuiApplication::screens()) watch(screen);
+    connect(qGuiApp, &QGuiApplication::screenAdded, this, watch);
+}
+
+// One that no longer repeats ours is as good as new.
+void SecondScreen::placesChanged() {
+    if (window_ && screen_ && repeatsOurs(screen_)) loseWindow();
+    const bool repeats = std::ranges::any_of(QGuiApplication::screens(), repeatsOurs);
+    if (std::exchange(repeats_, repeats) && !repeats) emit screenDidConnect();
 }
 
 SecondScreen::~SecondScreen() = default;
@@ -48,8 +72,7 @@ QScreen* SecondScreen::otherScreen() const {
     if (window_) return screen_;
     const QScreen* own = ownScreen();
     QList<QScreen*> others = QGuiApplication::screens();
-    // On one that repeats ours, the window would cover the controls.
-    others.removeIf([own](QScreen* other) { return other == own || other->geometry().intersects(own->geometry()); });
+    others.removeIf([own](QScreen* other) { return other == own || repeatsOurs(other); });
     std::stable_partition(others.begin(), others.end(), [](QScreen* other) { return !isBuiltIn(other->name()); });
     return others.value(0);
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QPointer>
+#include <QTimer>
 #include <memory>
 
 #include "platform/ui/view.h"
@@ -38,10 +39,13 @@ class SecondScreen : public QObject {
     SecondScreen();
     ~SecondScreen() override;
     void loseWindow();
+    void placesChanged();
     bool eventFilter(QObject* object, QEvent* event) override;
 
     QPointer<QScreen> screen_;
     std::unique_ptr<View> window_;
     std::unique_ptr<ScreenModes> modes_;  // null until one is asked for
     QSize mode_;
+    QTimer settling_;
+    bool repeats_ = false;
 };

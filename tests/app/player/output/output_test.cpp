@@ -1,7 +1,11 @@
 // The film away from the device, in the whole application: on a second screen, by a cast receiver, as a shared picture.
+#include <qpa/qplatformnativeinterface.h>
+
 #include <QClipboard>
 #include <QDesktopServices>
 #include <QDir>
+#include <QJsonDocument>
+#include <QJsonObject>
 #include <QScreen>
 #include <QSignalSpy>
 #include <QUrlQuery>
@@ -32,6 +36,16 @@ const bool hasTwoScreens =
 
 bool eventually(const std::function<bool()>& condition) {
     return touch::waitFor(condition);
+}
+
+void placeTelevision(int x) {
+    QFile file(VESMIRA_TEST_SUPPORT "/../app/player/output/screens.json");
+    ASSERT_TRUE(file.open(QIODevice::ReadOnly));
+    const QByteArray places = file.readAll().replace("\"x\": 1024", "\"x\": " + QByteArray::number(x));
+    QPlatformNativeInterface* desktop = QGuiApplication::platformNativeInterface();
+    using Configure = void (*)(const QJsonObject&, QPlatformNativeInterface*);
+    const auto configure = reinterpret_cast<Configure>(desktop->nativeResourceForIntegration("setConfiguration"));
+    configure(QJsonDocument::fromJson(places).object(), desktop);
 }
 
 class Receiver : public QProcess {
@@ -182,6 +196,17 @@ TEST_F(OutputTest, FilmAndSubtitlesMoveToTheTelevisionAndBack) {
         screen()->closeScreen();
         EXPECT_FALSE(SecondScreen::shared().secondWindow());
         touch::settle();
+    }
+}
+
+TEST_F(OutputTest, ATelevisionThatRepeatsOurScreenLeavesTheFilmThere) {
+    SettingsStore::setOn("kSettingsTVOutKey", true);
+    openPaused({film("tv.mp4")});
+    const auto isOnTelevision = [] { return screen()->playerView()->window() != window(); };
+    ASSERT_TRUE(isOnTelevision());
+    for (const bool repeats : {true, false}) {
+        placeTelevision(repeats ? 0 : 1024);
+        EXPECT_TRUE(eventually([&] { return isOnTelevision() != repeats; })) << repeats;
     }
 }
 
