@@ -142,6 +142,12 @@ void SecondScreen::loseWindow() {
 }
 
 bool SecondScreen::eventFilter(QObject* object, QEvent* event) {
-    if (object == window_.get() && event->type() == QEvent::Close) loseWindow();
-    return false;
+    if (object != window_.get()) return false;
+    if (event->type() == QEvent::Close) loseWindow();
+    const bool isKey = event->type() == QEvent::KeyPress || event->type() == QEvent::KeyRelease;
+    QWidget* main = AppWindow::main();
+    if (!isKey || !main) return false;
+    // Wayland gives a new window the keyboard, whatever that says.
+    QCoreApplication::sendEvent(main->focusWidget() ? main->focusWidget() : main, event);
+    return true;
 }

@@ -204,6 +204,8 @@ TEST_F(OutputTest, ATelevisionThatRepeatsOurScreenLeavesTheFilmThere) {
     openPaused({film("tv.mp4")});
     const auto isOnTelevision = [] { return screen()->playerView()->window() != window(); };
     ASSERT_TRUE(isOnTelevision());
+    QTest::keyClick(screen()->playerView()->window(), Qt::Key_Space);  // as Wayland may have it
+    EXPECT_FALSE(session().isPaused());
     for (const bool repeats : {true, false}) {
         placeTelevision(repeats ? 0 : 1024);
         EXPECT_TRUE(eventually([&] { return isOnTelevision() != repeats; })) << repeats;
