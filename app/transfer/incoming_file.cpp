@@ -39,12 +39,17 @@ QString possible(const QString& path) {
     return path.isEmpty() ? path : folder + u'/' + DiskNames::nameIn(folder, path.section(u'/', -1));
 }
 
+// A disk that doesn't answer may hold anything.
+DiskNames::Kind kindAt(const QString& path) {
+    return DiskNames::kindOf(path).untilKnown(DiskNames::Kind::other);
+}
+
 }  // namespace
 
 IncomingFile::IncomingFile(const QString& wanted, IfTaken ifTaken) : path_(possible(wanted)), ifTaken_(ifTaken) {
     const QByteArray place = DiskNames::pathOnDisk(path_), name = place.mid(place.lastIndexOf('/') + 1);
     if (path_.isEmpty() || name.size() > NAME_MAX) return;
-    const DiskNames::Kind taken = DiskNames::kindOf(path_).untilKnown(DiskNames::Kind::other);
+    const DiskNames::Kind taken = kindAt(path_);
     if (taken != DiskNames::Kind::nothing && (ifTaken == IfTaken::refuse || taken != DiskNames::Kind::file)) {
         failure_ = Result::taken;
         return;
@@ -103,6 +108,10 @@ void IncomingFile::discard(const Failure& ofDisk, const QString& why) {
     file_.close();
     QFile::remove(file_.fileName());  // first, since the record needs room on the disk too
     if (!listedPath_.isEmpty()) UploadRecord::failed(listedPath_, ofDisk.empty() ? why : localized(ofDisk));
+}
+
+bool IncomingFile::isTaken(const QString& wanted) {
+    return !wanted.isEmpty() && kindAt(possible(wanted)) != DiskNames::Kind::nothing;
 }
 
 void IncomingFile::removeLeftovers(const QString& folder) {

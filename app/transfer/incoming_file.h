@@ -20,6 +20,8 @@ class IncomingFile {
     Result finish();                                 // once
     bool isTooLarge() const { return isTooLarge_; }  // for this disk
 
+    // Whether something else has this name. Such a file is refused when it comes, but its sender may rather ask before.
+    static bool isTaken(const QString& wanted);
     // What was left in this folder when we were ended in the middle of an upload.
     static void removeLeftovers(const QString& folder);
 

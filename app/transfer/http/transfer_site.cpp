@@ -90,10 +90,16 @@ Response download(const QString& path) {
                         {"Content-Security-Policy", "sandbox"}}};
 }
 
-// The page asks before it sends a file. Browsers miss an answer that comes before they have sent the whole of it.
-Response roomIn(const QString& folder) {
+QByteArray textOf(IncomingFile::Result result) {
+    return "{success:" + QByteArray::number(int(result)) + '}';
+}
+
+// The page asks before it sends a file: for the room, unless the name is taken. Browsers miss an answer that comes
+// before they have sent the whole of it.
+Response roomFor(const QString& name, const QString& folder) {
+    const bool isTaken = IncomingFile::isTaken(pathOfName(folder, name));
     return {.type = "text/plain",
-            .body = QByteArray::number(Disks::roomAt(folder)),
+            .body = isTaken ? textOf(IncomingFile::Result::taken) : QByteArray::number(Disks::roomAt(folder)),
             .headers = {{"Cache-Control", "no-store"}}};
 }
 
@@ -104,7 +110,8 @@ Response get(const Request& request) {
     const QString path = libraryPath(request.path);
     const DiskNames::Kind kind = DiskNames::kindOf(path).untilKnown(DiskNames::Kind::nothing);
     if (kind == DiskNames::Kind::file) return download(path);
-    if (kind == DiskNames::Kind::folder && request.query.contains("room")) return roomIn(path);
+    if (kind == DiskNames::Kind::folder && request.query.contains("room"))
+        return roomFor(QUrl::fromPercentEncoding(request.query["room"]), path);
     if (kind == DiskNames::Kind::folder) {
         const std::lock_guard lock(currentMutex);
         currentURI = request.path;
@@ -147,7 +154,7 @@ class Upload : public HttpServer::Exchange {
         file_.reset();
         const bool isCut = form_ && !form_->isWhole();
         const Result result = isCut ? Result::failed : worst_.value_or(Result::failed);
-        return {.type = "text/plain", .body = "{success:" + QByteArray::number(int(result)) + '}'};
+        return {.type = "text/plain", .body = textOf(result)};
     }
 
   private:

@@ -47,24 +47,23 @@ class Upload {
     }
 
     async send() {
-        const room = await fetch('?room').then(answer => answer.text()).catch(() => Infinity);
+        const name = encodeURIComponent(this.file.name), results = {'{success:1}': 'stored', '{success:2}': 'taken'};
+        // The device says so too when the file comes, but only after it has read the whole of it.
+        const room = await fetch('?room=' + name).then(answer => answer.text()).catch(() => Infinity);
         if (this.isOver) return;
         if (this.file.size > this.texts.longest) return this.end('large');
-        // The device says so too, but only after it has read the whole file.
+        if (results[room]) return this.end(results[room]);
         if (this.file.size > room) return this.end('full');
-        const names = [...document.querySelectorAll('td.n')].map(cell => cell.textContent);
-        if (names.includes(this.file.name) || unlisted.has(this.file.name)) return this.end('taken');
 
         const request = this.request;
         request.open('POST', document.baseURI);
         request.setRequestHeader('Content-Type', 'application/octet-stream');
-        request.setRequestHeader('X-File-Name', encodeURIComponent(this.file.name));
+        request.setRequestHeader('X-File-Name', name);
         request.setRequestHeader('X-Folder', encodeURIComponent(document.body.dataset.folder));
         request.upload.onprogress = ({loaded, total}) => {
             this.bar.value = total ? loaded / total : 1;
             this.status.textContent = Math.floor(this.bar.value * 100) + ' %';
         };
-        const results = {'{success:1}': 'stored', '{success:2}': 'taken'};
         request.onload = () => this.end(results[request.responseText] ?? 'failed');
         request.onerror = () => this.end('cut');
         await new Promise(resolve => {

@@ -52,9 +52,11 @@ TEST_F(TransferSiteTest, TakesListsSendsRenamesAndDeletes) {
     EXPECT_EQ(read(at("A b+/new.mkv")), read(sample));
     EXPECT_EQ(read(at("A b+/new.en.srt")), "words");
     EXPECT_EQ(upload("film.mkv"), "{success:2}");
+    EXPECT_EQ(ask("?room=film.mkv"), "{success:2}") << "the page doesn't send it for nothing";
     EXPECT_EQ(read(at("film.mkv")), "old");
     ask("", {"-d", "deleteFile=film.mkv&ID=&folder=%2F"});
     EXPECT_FALSE(QFile::exists(at("film.mkv")));
+    EXPECT_GT(ask("?room=film.mkv").toLongLong(), 0);
     EXPECT_TRUE(QFile::exists(at("A b+/film.mkv")));
 }
 
