@@ -65,7 +65,7 @@ IncomingFile::IncomingFile(const QString& wanted, IfTaken ifTaken) : path_(possi
 }
 
 IncomingFile::~IncomingFile() {
-    if (isOpen()) discard();
+    giveUp();
     if (folder_ >= 0) close(folder_);
 }
 
@@ -101,6 +101,10 @@ IncomingFile::Result IncomingFile::finish() {
     if (!listedPath_.isEmpty()) UploadRecord::arrived(listedPath_, path_, file_.pos());
     file_.close();
     return Result::stored;
+}
+
+void IncomingFile::giveUp() {
+    if (isOpen()) discard();
 }
 
 void IncomingFile::discard(const Failure& ofDisk, const QString& why) {

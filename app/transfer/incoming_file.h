@@ -17,7 +17,8 @@ class IncomingFile {
     bool isOpen() const { return file_.isOpen(); }
     void showInList(const QString& name, qint64 expectedSize);
     bool write(QByteArrayView bytes);
-    Result finish();                                 // once
+    Result finish();  // once
+    void giveUp();
     bool isTooLarge() const { return isTooLarge_; }  // for this disk
 
     // Whether something else has this name. Such a file is refused when it comes, but its sender may rather ask before.

@@ -1,5 +1,6 @@
 #include "app/transfer/http/transfer_site.h"
 
+#include <QCache>
 #include <QFileInfo>
 #include <QMimeDatabase>
 #include <QUrl>
@@ -94,13 +95,47 @@ QByteArray textOf(IncomingFile::Result result) {
     return "{success:" + QByteArray::number(int(result)) + '}';
 }
 
-// The page asks before it sends a file: for the room, unless the name is taken. Browsers miss an answer that comes
-// before they have sent the whole of it.
-Response roomFor(const QString& name, const QString& folder) {
-    const bool isTaken = IncomingFile::isTaken(pathOfName(folder, name));
-    return {.type = "text/plain",
-            .body = isTaken ? textOf(IncomingFile::Result::taken) : QByteArray::number(Disks::roomAt(folder)),
-            .headers = {{"Cache-Control", "no-store"}}};
+// A file that the page sends, by the key that it has given it. When a connection breaks, the page asks what has become
+// of the file, and we may not have noticed yet.
+struct SentFile {
+    std::mutex mutex;
+    std::weak_ptr<IncomingFile> arriving;
+    bool hasArrived = false;
+
+    static std::shared_ptr<SentFile> of(const QByteArray& key) {
+        constexpr int mostKept = 1000, longestKey = 64;
+        static std::mutex keptMutex;
+        static auto& kept = *new QCache<QByteArray, std::shared_ptr<SentFile>>(mostKept);
+        const auto made = std::make_shared<SentFile>();
+        if (key.isEmpty() || key.size() > longestKey) return made;
+        const std::lock_guard lock(keptMutex);
+        if (const auto* known = kept.object(key)) return *known;
+        kept.insert(key, new std::shared_ptr(made));
+        return made;
+    }
+};
+
+// A half that is left of an earlier try would only take the room of the next one.
+bool hasArrived(const QByteArray& key) {
+    const std::shared_ptr<SentFile> sent = SentFile::of(key);
+    const std::lock_guard lock(sent->mutex);
+    if (const std::shared_ptr<IncomingFile> half = sent->arriving.lock()) half->giveUp();
+    return sent->hasArrived;
+}
+
+// The page asks before it sends a file: for the room, unless the file is there or its name taken. Browsers miss an
+// answer that comes before they have sent the whole of it.
+Response roomFor(const Request& request, const QString& folder) {
+    using Result = IncomingFile::Result;
+    const QString name = QUrl::fromPercentEncoding(request.query["room"]);
+    QByteArray answer;
+    if (hasArrived(request.query["upload"]))
+        answer = textOf(Result::stored);
+    else if (IncomingFile::isTaken(pathOfName(folder, name)))
+        answer = textOf(Result::taken);
+    else
+        answer = QByteArray::number(Disks::roomAt(folder));
+    return {.type = "text/plain", .body = answer, .headers = {{"Cache-Control", "no-store"}}};
 }
 
 Response get(const Request& request) {
@@ -110,8 +145,7 @@ Response get(const Request& request) {
     const QString path = libraryPath(request.path);
     const DiskNames::Kind kind = DiskNames::kindOf(path).untilKnown(DiskNames::Kind::nothing);
     if (kind == DiskNames::Kind::file) return download(path);
-    if (kind == DiskNames::Kind::folder && request.query.contains("room"))
-        return roomFor(QUrl::fromPercentEncoding(request.query["room"]), path);
+    if (kind == DiskNames::Kind::folder && request.query.contains("room")) return roomFor(request, path);
     if (kind == DiskNames::Kind::folder) {
         const std::lock_guard lock(currentMutex);
         currentURI = request.path;
@@ -130,7 +164,9 @@ bool isFromForeignPage(const Request& request) {
 class Upload : public HttpServer::Exchange {
   public:
     Upload(const Request& request, bool isMultipart)
-        : folder_(libraryPath(folderUri(decodedHeader(request, "x-folder")))) {
+        : folder_(libraryPath(folderUri(decodedHeader(request, "x-folder")))),
+          sent_(SentFile::of(request.headers.value("x-upload"))) {
+        const std::lock_guard lock(sent_->mutex);
         if (isMultipart) {
             form_.emplace(
                 request.headers.value("content-type"), [this](const QString& name) { open(name); },
@@ -139,10 +175,12 @@ class Upload : public HttpServer::Exchange {
             const QString name = decodedHeader(request, "x-file-name");
             open(name);
             file_->showInList(name, request.length);
+            sent_->arriving = file_;
         }
     }
 
     void receive(QByteArrayView piece) override {
+        const std::lock_guard lock(sent_->mutex);
         if (form_)
             form_->read(piece);
         else
@@ -150,10 +188,12 @@ class Upload : public HttpServer::Exchange {
     }
 
     Response answer() override {
+        const std::lock_guard lock(sent_->mutex);
         if (!form_) finish();
         file_.reset();
         const bool isCut = form_ && !form_->isWhole();
         const Result result = isCut ? Result::failed : worst_.value_or(Result::failed);
+        sent_->hasArrived |= result == Result::stored;
         return {.type = "text/plain", .body = textOf(result)};
     }
 
@@ -161,7 +201,7 @@ class Upload : public HttpServer::Exchange {
     using Result = IncomingFile::Result;
 
     void open(const QString& name) {
-        file_.emplace(pathOfName(folder_, name), IncomingFile::IfTaken::refuse);
+        file_ = std::make_shared<IncomingFile>(pathOfName(folder_, name), IncomingFile::IfTaken::refuse);
         isChosen_ = !name.isEmpty();
     }
     void write(QByteArrayView bytes) {
@@ -174,7 +214,8 @@ class Upload : public HttpServer::Exchange {
 
     const QString folder_;
     std::optional<MultipartReader> form_;
-    std::optional<IncomingFile> file_;
+    const std::shared_ptr<SentFile> sent_;
+    std::shared_ptr<IncomingFile> file_;
     bool isChosen_ = false;  // a form's field without a file comes as one that has neither name nor content
     std::optional<Result> worst_;
 };

@@ -16,17 +16,20 @@ async function refreshListing(request) {
         if (answer.status === 404) return location.assign('..');  // somebody has removed this folder
         const page = new DOMParser().parseFromString(await answer.text(), 'text/html');
         byId('filesContent').replaceWith(page.getElementById('filesContent'));
-        if (request) byId('notice').replaceWith(page.getElementById('notice'));
+        const notice = byId('notice'), wasCut = notice.textContent === byId('file-uploader').dataset.cut;
+        if (request || wasCut) notice.replaceWith(page.getElementById('notice'));
         for (const name of listed) unlisted.delete(name);
     } catch {
         byId('notice').textContent = byId('file-uploader').dataset.cut;
     }
 }
 
+const results = {'{success:1}': 'stored', '{success:2}': 'taken'};
+
 // One file's row in the uploader, and its way to the device.
 class Upload {
     constructor(file, list, texts) {
-        Object.assign(this, {file, texts, request: new XMLHttpRequest(), isOver: false});
+        Object.assign(this, {file, texts, key: String(Math.random()), request: new XMLHttpRequest(), isOver: false});
         this.row = add(list, 'li');
         add(this.row, 'span', {className: 'name', textContent: file.name});
         this.cancel = add(this.row, 'button', {textContent: '×', title: texts.cancel, ariaLabel: texts.cancel});
@@ -40,37 +43,57 @@ class Upload {
 
     end(result) {
         this.isOver = true;
+        if (result === 'stored') unlisted.add(this.file.name);
         this.row.className = result;
         this.status.textContent = this.texts[result];
         this.cancel.remove();
         this.bar.remove();
     }
 
+    // A phone that sleeps loses its connections. It waits for a new one, asks what has become of the file, and sends it
+    // again. But one that can't be read ends them too, and others wait behind it.
     async send() {
-        const name = encodeURIComponent(this.file.name), results = {'{success:1}': 'stored', '{success:2}': 'taken'};
-        // The device says so too when the file comes, but only after it has read the whole of it.
-        const room = await fetch('?room=' + name).then(answer => answer.text()).catch(() => Infinity);
-        if (this.isOver) return;
-        if (this.file.size > this.texts.longest) return this.end('large');
-        if (results[room]) return this.end(results[room]);
-        if (this.file.size > room) return this.end('full');
+        const mostTries = 5;
+        if (!this.isOver && this.file.size > this.texts.longest) this.end('large');
+        for (let tries = 1; !this.isOver; await this.pause()) {
+            const room = await this.ask();
+            if (this.isOver) return;
+            if (room === null) continue;
+            if (results[room]) return this.end(results[room]);
+            if (this.file.size > room) return this.end('full');
+            const result = await this.post();
+            if (this.isOver) return;
+            if (result !== 'cut' || tries++ === mostTries) return this.end(result);
+        }
+    }
 
+    // For the room on the device, unless the name is taken or the file has arrived. The device says so too when a file
+    // comes, but only after it has read the whole of it.
+    async ask() {
+        const question = `?room=${encodeURIComponent(this.file.name)}&upload=${this.key}`;
+        return fetch(question).then(answer => answer.text()).catch(() => null);
+    }
+
+    post() {
         const request = this.request;
         request.open('POST', document.baseURI);
         request.setRequestHeader('Content-Type', 'application/octet-stream');
-        request.setRequestHeader('X-File-Name', name);
+        request.setRequestHeader('X-File-Name', encodeURIComponent(this.file.name));
         request.setRequestHeader('X-Folder', encodeURIComponent(document.body.dataset.folder));
+        request.setRequestHeader('X-Upload', this.key);
         request.upload.onprogress = ({loaded, total}) => {
             this.bar.value = total ? loaded / total : 1;
             this.status.textContent = Math.floor(this.bar.value * 100) + ' %';
         };
-        request.onload = () => this.end(results[request.responseText] ?? 'failed');
-        request.onerror = () => this.end('cut');
-        await new Promise(resolve => {
-            request.onloadend = resolve;
+        return new Promise(resolve => {
+            request.onloadend = () => resolve(request.status ? results[request.responseText] ?? 'failed' : 'cut');
             request.send(this.file);
         });
-        if (this.row.className === 'stored') unlisted.add(this.file.name);
+    }
+
+    pause() {
+        this.status.textContent = this.texts.cut;
+        return new Promise(resolve => setTimeout(resolve, 1000));
     }
 }
 

@@ -213,6 +213,28 @@ TEST_F(TransferSiteTest, TheSecondOfTwoUploadsHearsThatItsNameIsTaken) {
     EXPECT_TRUE(UploadRecord::all()[0].failure.startsWith("This name is taken."));
 }
 
+// A phone that sleeps loses its connection, which looks open from here for another minute.
+TEST_F(TransferSiteTest, TellsWhatHasBecomeOfAFileWhoseConnectionBroke) {
+    const auto lost = connectTo(server.port(),
+                                "POST / HTTP/1.1\r\nHost: localhost\r\nX-File-Name: photo\r\nX-Folder: /\r\n"
+                                "X-Upload: 0.7\r\nContent-Length: 8\r\n\r\nhalf");
+    ASSERT_TRUE(eventually([&] { return halfFiles() == 1; }));
+    EXPECT_GT(ask("?room=photo&upload=0.7").toLongLong(), 0);
+    EXPECT_EQ(halfFiles(), 0) << "the next try needs its room";
+    lost->write("late");
+    QByteArray answer;
+    EXPECT_TRUE(eventually([&] {
+        lost->waitForReadyRead(10);
+        return (answer += lost->readAll()).contains("{success:3}");
+    }));
+    EXPECT_EQ(ask("", {"--data-binary", u'@' + sample, "-H", "X-File-Name: photo", "-H", "X-Folder: /", "-H",
+                       "X-Upload: 0.7"}),
+              "{success:1}");
+    EXPECT_EQ(read(at("photo")), read(sample));
+    EXPECT_EQ(ask("?room=photo&upload=0.7"), "{success:1}") << "who has missed the answer doesn't send it again";
+    EXPECT_EQ(ask("?room=photo&upload=0.8"), "{success:2}");
+}
+
 TEST_F(TransferSiteTest, LeavesNoHalfFile) {
     write(at(".Incoming-of-a-crash"), "half");
     auto socket = connectTo(
