@@ -8,6 +8,22 @@ function downloadFile(name) {
 // Files that have arrived since the folder was listed.
 const unlisted = new Set();
 
+// While a mouse rests on a row, newer lists wait: a click means the row that was seen.
+let isPointedAt = false, newerList = null;
+
+function showNewerList() {
+    if (newerList) byId('filesContent').replaceWith(newerList);
+    newerList = null;
+}
+
+function followMouse({pointerType, type, target}) {
+    if (pointerType === 'touch') return;
+    isPointedAt = type === 'pointerover' && target.closest('.filesTable tbody tr') !== null;
+    if (!isPointedAt) showNewerList();
+}
+document.addEventListener('pointerover', followMouse);
+document.documentElement.addEventListener('pointerleave', followMouse);
+
 // Shows the folder as it is now, after `request` if there is one, without leaving the page.
 async function refreshListing(request) {
     const listed = [...unlisted];
@@ -15,7 +31,8 @@ async function refreshListing(request) {
         const answer = await fetch(document.baseURI, request);
         if (answer.status === 404) return location.assign('..');  // somebody has removed this folder
         const page = new DOMParser().parseFromString(await answer.text(), 'text/html');
-        byId('filesContent').replaceWith(page.getElementById('filesContent'));
+        newerList = page.getElementById('filesContent');
+        if (request || !isPointedAt) showNewerList();
         const notice = byId('notice'), wasCut = notice.textContent === byId('file-uploader').dataset.cut;
         if (request || wasCut) notice.replaceWith(page.getElementById('notice'));
         for (const name of listed) unlisted.delete(name);
