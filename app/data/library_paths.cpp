@@ -12,6 +12,10 @@
 
 namespace {
 
+bool isHidden(const QString& name) {
+    return name.startsWith(u'.');
+}
+
 bool isControl(QChar character) {
     return character.category() == QChar::Other_Control;
 }
@@ -52,8 +56,12 @@ QString shortened(const QString& name) {
     return start + ending;
 }
 
+bool isListed(const QString& name) {
+    return !isHidden(name) && !name.endsWith(u".plist");
+}
+
 bool shows(const QString& name, const QByteArray& place) {
-    return !name.startsWith(u'.') && name.isValidUtf16() && std::none_of(name.begin(), name.end(), isControl) &&
+    return !isHidden(name) && name.isValidUtf16() && std::none_of(name.begin(), name.end(), isControl) &&
            !leadsAway(place);
 }
 

@@ -19,6 +19,10 @@ bool isAtOrIn(const Path& path, const Path& folder) {
     return path.startsWith(folder) && (path.size() == folder.size() || path.at(folder.size()) == '/');
 }
 
+// Whether this device's lists have such names. Besides what is hidden they leave out property lists, which mean nothing
+// to people; other devices may send and fetch those.
+bool isListed(const QString& name);
+
 // The full path of `relative` in `folder`, which is the full path of the library or of a folder in it. Empty when it is
 // refused. Nothing is mended, so that it never means another file than the one asked for: "." and ".." count as hidden,
 // and a "/" in front means `folder`. Where any name will do, as for a download: confine(folder, safeName(name)).

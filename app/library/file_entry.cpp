@@ -18,6 +18,7 @@
 
 #include "app/data/folder_locks.h"
 #include "app/data/library_files.h"
+#include "app/data/library_paths.h"
 #include "app/library/files/legacy_names.h"
 #include "platform/foundation/background.h"
 #include "platform/foundation/disks.h"
@@ -56,7 +57,7 @@ void eachEntry(const QString& folder, const std::function<bool(const FileEntry&,
     const FolderLocks locks;
     for (const QByteArray& entry : std::as_const(entries)) {
         const QString name = unconverted.value(entry, QFile::decodeName(entry));
-        if (!isShown(name)) continue;
+        if (!LibraryPaths::isListed(name)) continue;
         struct stat status {};
         if (fstatat(dirfd(directory), entry.constData(), &status, AT_SYMLINK_NOFOLLOW) != 0) continue;
         const bool isLink = S_ISLNK(status.st_mode);
@@ -205,10 +206,6 @@ QStringList pathsOf(const QList<FileEntry>& files) {
     QStringList paths;
     for (const FileEntry& file : files) paths.append(file.path);
     return paths;
-}
-
-bool isShown(const QString& name) {
-    return !name.startsWith(u'.') && !name.endsWith(u".plist");
 }
 
 QList<FileEntry> readFolder(const QString& folder, const std::function<bool()>& cancelled) {

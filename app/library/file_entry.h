@@ -21,8 +21,6 @@ struct FileEntry {
 
 QStringList pathsOf(const QList<FileEntry>& files);
 
-// Lists leave out hidden entries and property lists, among which are our stores.
-bool isShown(const QString& name);
 // What a folder shows, in no order. Empty if it can't be read. Reading and searching convert LegacyNames, and may wait
 // for disks: any thread but the main one.
 QList<FileEntry> readFolder(const QString& folder, const std::function<bool()>& cancelled = {});

@@ -6,7 +6,7 @@
 #include <cerrno>
 
 #include "app/data/file_kinds.h"
-#include "app/library/file_entry.h"
+#include "app/data/library_paths.h"
 #include "app/library/files/file_operations.h"
 #include "app/library/files/path_records.h"
 #include "platform/foundation/background.h"
@@ -54,7 +54,7 @@ FileNameViewController* FileNameViewController::forRename(const QString& path, b
 
 // What no list shows would seem to be lost.
 bool FileNameViewController::isPossible(const QString& name) const {
-    return !name.isEmpty() && !name.contains(u'/') && isShown(name) && name != oldName_;
+    return !name.isEmpty() && !name.contains(u'/') && LibraryPaths::isListed(name) && name != oldName_;
 }
 
 // The ending says what a file is.

@@ -6,7 +6,7 @@
 #include <QFile>
 #include <cerrno>
 
-#include "app/library/file_entry.h"
+#include "app/data/library_paths.h"
 #include "platform/foundation/background.h"
 #include "platform/foundation/disk_names.h"
 
@@ -75,7 +75,8 @@ FolderWatcher::News FolderWatcher::takeNews() {
         for (ssize_t at = 0; at < size;) {
             const auto* event = reinterpret_cast<const inotify_event*>(buffer + at);
             at += ssize_t(sizeof(inotify_event) + event->len);
-            if (event->wd != found_->id || (event->len > 0 && !isShown(QFile::decodeName(event->name)))) continue;
+            if (event->wd != found_->id || (event->len > 0 && !LibraryPaths::isListed(QFile::decodeName(event->name))))
+                continue;
             news = std::max(news, event->mask & growth ? News::growth : News::change);
         }
     }

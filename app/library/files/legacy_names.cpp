@@ -8,7 +8,6 @@
 
 #include "app/data/library_files.h"
 #include "app/data/library_paths.h"
-#include "app/library/file_entry.h"
 #include "app/library/files/file_operations.h"
 #include "app/library/files/path_records.h"
 #include "platform/foundation/main_thread.h"
@@ -64,7 +63,7 @@ DiskNames::Spellings convert(const QString& folder, const QByteArray& place) {
     if (!names.areSure || !isOfLibrary(place.toStdString())) return names;
     PathRecords::Moves moves;
     for (const auto [name, spelling] : names.asKeyValueRange()) {
-        if (!isShown(spelling)) continue;
+        if (!LibraryPaths::isListed(spelling)) continue;
         const QByteArray from = place + '/' + name;
         if (isBeingFilled(from.toStdString())) {
             tryAgainLater();

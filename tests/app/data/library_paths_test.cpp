@@ -42,6 +42,7 @@ TEST(LibraryPathsTest, NothingHiddenAndNothingOutside) {
         {"", "/", ""},
         {"/a/", "/b//new/film..avi", "/a/b/new/film..avi"},
         {"", "inside/film.avi", "/inside/film.avi"},
+        {"", "Info.plist", "/Info.plist"},  // goes with the folder that a computer sends
         {"", ".Settings.plist", refused},
         {"/a", "b/../../../film.avi", refused},
         {"/a", "film\r\n.avi", refused},
