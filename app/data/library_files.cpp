@@ -4,17 +4,14 @@
 #include <QFileInfo>
 #include <QHash>
 #include <QUrl>
-#include <algorithm>
 #include <mutex>
 
 #include "app/data/library_paths.h"
 #include "platform/foundation/address.h"
 #include "platform/foundation/decimal_text.h"
-#include "platform/foundation/disk_names.h"
 #include "platform/foundation/localization.h"
 #include "platform/foundation/main_thread.h"
 #include "platform/foundation/paths.h"
-#include "platform/foundation/text_order.h"
 
 namespace {
 
@@ -86,14 +83,6 @@ QString LibraryFiles::recordKey(const QString& pathOrUrl) {
     if (path == root) return QStringLiteral("/");
     if (path.startsWith(root + u'/')) return path.mid(root.size());
     return QUrl::fromLocalFile(path).toString();
-}
-
-QStringList LibraryFiles::visibleFiles(const QString& folder) {
-    if (folder.isEmpty()) return {};
-    QStringList names = DiskNames::filesIn(folder);
-    std::sort(names.begin(), names.end(), nameComesBefore);
-    for (QString& name : names) name = folder + u'/' + name;
-    return names;
 }
 
 bool LibraryFiles::isBlankText(const QString& text) {

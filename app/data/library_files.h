@@ -24,9 +24,6 @@ class LibraryFiles {
     // less their password.
     static QString recordKey(const QString& pathOrUrl);
 
-    // Full paths of the visible files in a folder, in name order.
-    static QStringList visibleFiles(const QString& folder);
-
     static bool isBlankText(const QString& text);  // or nothing but white space
     static qint64 freeSpaceForLibrary();           // where the library is
     static QString fileSizeText(quint64 bytes);

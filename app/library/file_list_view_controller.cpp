@@ -508,10 +508,9 @@ Button* FileListViewController::makeDeleteButton(const QString& question,
                                                  std::function<void(const QList<FileEntry>&)> remove) {
     deleteFilesButton_ = makeEditButton("delete", localized("Delete"), localized("Delete files"));
     connect(deleteFilesButton_, &Button::tapped, this, [this, question, remove] {
-        constexpr int deleteTag = 3000;
         const QList<FileEntry> files = selectedFiles();
         if (files.isEmpty()) return;
-        auto* alert = new Alert(question, summaryOf(files), {localized("Cancel"), localized("OK")}, deleteTag);
+        auto* alert = new Alert(question, summaryOf(files), {localized("Cancel"), localized("OK")});
         alert->setDangerButton(1);
         connect(alert, &Alert::answered, this, [files, remove](int button) {
             if (button == 1) remove(files);

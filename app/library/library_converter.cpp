@@ -13,11 +13,10 @@
 namespace {
 
 constexpr qint64 megabyte = 1'000'000;
-enum Tag { questionTag = 5000, existsTag = 6001, errorTag = 6002 };
 
 void showConvertErrorMsg(ConversionOutcome outcome) {
     const QString title = outcome == ConversionOutcome::noAudio ? localized("Not Support") : QString();
-    (new Alert(title, textOf(outcome), {localized("OK")}, errorTag))->show();
+    (new Alert(title, textOf(outcome), {localized("OK")}))->show();
 }
 
 }  // namespace
@@ -60,7 +59,7 @@ void LibraryConverter::askToConvert() {
     auto* alert =
         new Alert(localized("Hardware Decoding"),
                   localized("Use hardware decoding? (Only support H.264 video now) This may take some minutes."),
-                  {localized("Cancel"), localized("OK")}, questionTag);
+                  {localized("Cancel"), localized("OK")});
     connect(alert, &Alert::answered, this, [this](int button) {
         if (button == 1) convertToFile(true);
     });
@@ -87,7 +86,7 @@ void LibraryConverter::convertToFile(bool asMp4) {
     runInBackground(this, earlierResult, [this, asMp4, turn = ++turn_](const QString& earlier) {
         if (turn != turn_ || conversion_ || !list_->isVisible()) return;
         if (!earlier.isEmpty())
-            return (new Alert(earlier.section(u'/', -1), localized("exists."), {localized("OK")}, existsTag))->show();
+            return (new Alert(earlier.section(u'/', -1), localized("exists."), {localized("OK")}))->show();
         const char* ending = asMp4 ? ".mp4" : ".mov";
         run(conversionKind_ == ConversionKind::preview
                 ? Conversion::preview(currentSourcePath_, sourceSize_, stem() + "_Preview" + ending)

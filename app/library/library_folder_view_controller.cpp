@@ -51,10 +51,9 @@ void tell(const QString& message, const QString& title = {}) {
 }
 
 void tellUnpacked(bool intoParent) {
-    constexpr int unpackedTag = 4100;
     const QString message =
         intoParent ? localized("Decompress file to parent folder completed") : localized("Decompress File Completed");
-    (new Alert({}, message, {localized("Ok")}, unpackedTag))->show();
+    (new Alert({}, message, {localized("Ok")}))->show();
 }
 
 void offerForPlaylist(const QList<FileEntry>& files) {

@@ -259,7 +259,7 @@ void PlaybackViewController::showTracksPanel(TracksPanelPart category, QWidget* 
 }
 
 void PlaybackViewController::askToDelete() {
-    question_ = new Alert({}, localized("Delete this file?"), {localized("Cancel"), localized("OK")}, 3000);
+    question_ = new Alert({}, localized("Delete this file?"), {localized("Cancel"), localized("OK")});
     question_->setDangerButton(1);
     connect(question_, &Alert::answered, this, [this](int button) {
         if (button != 1) return;

@@ -49,9 +49,8 @@ GeneralSettingsViewController::GeneralSettingsViewController() : SettingsScreen(
 }
 
 void GeneralSettingsViewController::askToClearResumeRecords() {
-    constexpr int clearTag = 1065;
     auto* alert = new Alert(localized("Clear resume records? Films will start from the beginning."), {},
-                            {localized("Cancel"), localized("OK")}, clearTag);
+                            {localized("Cancel"), localized("OK")});
     alert->setDangerButton(1);
     connect(alert, &Alert::answered, this, [](int button) {
         if (button == 1 && ResumeRecords::clear()) NotificationCenter::defaultCenter().post("ResumeRecordsCleared");

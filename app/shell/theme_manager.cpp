@@ -66,7 +66,3 @@ const Palette& ThemeManager::paletteOf(const QString& name) {
     const NamedPalette* theme = paletteNamed(name);
     return (theme ? theme : paletteNamed("Black"))->palette;
 }
-
-bool ThemeManager::isFlatUI() const {
-    return current_.endsWith(QLatin1StringView("(Flat)"));
-}

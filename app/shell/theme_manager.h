@@ -20,7 +20,6 @@ class ThemeManager {
     // False, and nothing changes, for a name that isn't a theme's and for a choice that couldn't be kept.
     bool changeTheme(const QString& name);
     const QString& currentTheme() const { return current_; }
-    bool isFlatUI() const;
 
   private:
     ThemeManager() = default;

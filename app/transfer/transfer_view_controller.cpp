@@ -128,9 +128,9 @@ TableCell* TransferViewController::cellForRow(TableView& table, RowIndex row) {
 }
 
 void TransferViewController::useAnotherPort() {
-    constexpr int tag = 3501, ok = 0, cancel = 1;
+    constexpr int ok = 0, cancel = 1;
     auto* alert = new Alert(localized("Change Port"), localized("This will stop current connection, Continue?"),
-                            {localized("OK"), localized("Cancel")}, tag);
+                            {localized("OK"), localized("Cancel")});
     alert->setCancelButton(cancel);
     alert->setDangerButton(ok);
     connect(alert, &Alert::answered, this, [this](int button) {

@@ -34,11 +34,10 @@ void CameraVideosViewController::makeRows(const QList<CameraVideoEntry>& videos)
 }
 
 void CameraVideosViewController::showDeniedAccessAlert() {
-    constexpr int deniedTag = 5100;
     (new Alert(localized("User defined access"),
                localized("The User has denied the application access to their media.\n\nGo into Privacy item of the "
                          "Settings app and make sure that Photos is allowed for the Vesmira app"),
-               {localized("Close")}, deniedTag))
+               {localized("Close")}))
         ->show();
 }
 

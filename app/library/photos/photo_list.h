@@ -14,7 +14,6 @@ struct PhotoItem {
 
     QString url, smallUrl;  // see PhotoCache
     QSizeF size{0, 0};
-    QString caption;
     PhotoList* photoSource = nullptr;
     int index = INT_MAX;  // until a source has it
 };

@@ -97,9 +97,7 @@ bool RecentlyPlayedViewController::clearItems() {
 }
 
 void RecentlyPlayedViewController::askToClear(QWidget*) {
-    constexpr int clearTag = 7100;
-    auto* alert =
-        new Alert(localized("Clear this list? The files stay."), {}, {localized("Cancel"), localized("OK")}, clearTag);
+    auto* alert = new Alert(localized("Clear this list? The files stay."), {}, {localized("Cancel"), localized("OK")});
     alert->setDangerButton(1);
     connect(alert, &Alert::answered, this, [this](int button) {
         if (button == 1) clear();

@@ -46,16 +46,6 @@ const QSet<QString>& StoreCountryChoice::partnerCountries() {
     return codes;
 }
 
-const QSet<QString>& StoreCountryChoice::getLinkShareCountrySet() {
-    static const QSet<QString> codes{"us", "ca"};
-    return codes;
-}
-
-const QSet<QString>& StoreCountryChoice::getDGMCountrySet() {
-    static const QSet<QString> codes{"au", "nz"};
-    return codes;
-}
-
 QString StoreCountryChoice::chosenName() {
     if (const QVariant chosen = uiState().value(selectedKey); chosen.isValid()) return chosen.toString();
     const QString region = nameOfCountry(QLocale::territoryToCode(QLocale().territory()));

@@ -12,10 +12,8 @@ class StoreCountryChoice {
     static QString nameOfCountry(const QString& code);  // in either case
     static QString storefrontOf(const QString& name);
 
-    // The codes of the countries that each affiliate network serves.
+    // The codes of the countries that the affiliate network serves.
     static const QSet<QString>& partnerCountries();
-    static const QSet<QString>& getLinkShareCountrySet();
-    static const QSet<QString>& getDGMCountrySet();
 
     // The one chosen last; until then the device's region, or "USA".
     static QString chosenName();

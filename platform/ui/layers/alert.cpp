@@ -176,8 +176,7 @@ class Alert::Panel : public StackCard {
     }
 };
 
-Alert::Alert(const QString& title, const QString& message, const QStringList& buttons, int tag)
-    : panel_(new Panel), tag_(tag) {
+Alert::Alert(const QString& title, const QString& message, const QStringList& buttons) : panel_(new Panel) {
     Stack* texts = panel_->addScrolling();
     panel_->title = addText(texts, title, true);
     panel_->message = addText(texts, message, false);

@@ -17,10 +17,9 @@ class TextField;
 class Alert : public QObject {
     Q_OBJECT
   public:
-    Alert(const QString& title, const QString& message, const QStringList& buttons, int tag = 0);
+    Alert(const QString& title, const QString& message, const QStringList& buttons);
     ~Alert() override;
 
-    int tag() const { return tag_; }
     QString title() const;
     QString message() const;
     QStringList buttons() const;
@@ -43,7 +42,6 @@ class Alert : public QObject {
   private:
     class Panel;
     QPointer<Panel> panel_;
-    int tag_;
 };
 
 // A choice of actions, at the bottom of a phone, beside its origin on larger screens. Deletes itself when closed.

@@ -24,16 +24,7 @@ TEST(LibraryFilesTest, KeysFollowTheLibrary) {
     EXPECT_EQ(LibraryFiles::recordKey(link + "/Series"), "/Series");
 }
 
-TEST(LibraryFilesTest, ListsAndMeasures) {
-    QTemporaryDir folder;
-    for (const char* name : {"part 10.avi", "Part 2.avi", ".hidden"}) {
-        QFile file(folder.filePath(name));
-        ASSERT_TRUE(file.open(QIODevice::WriteOnly));
-    }
-    QDir(folder.path()).mkdir("folder");
-    EXPECT_EQ(LibraryFiles::visibleFiles(folder.path()),
-              (QStringList{folder.filePath("Part 2.avi"), folder.filePath("part 10.avi")}));
-
+TEST(LibraryFilesTest, TellsSizesAsPeopleReadThem) {
     EXPECT_EQ(LibraryFiles::fileSizeText(1), "1 byte");
     EXPECT_EQ(LibraryFiles::fileSizeText(999), "999 bytes");
     EXPECT_EQ(LibraryFiles::fileSizeText(38'400), "38 KB");

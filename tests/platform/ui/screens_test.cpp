@@ -152,7 +152,7 @@ class Alerts : public testing::TestWithParam<Answer> {};
 TEST_P(Alerts, Answer) {
     touch::Window window(new ViewController);
     int answer = -1, closed = 0;
-    QPointer<Alert> alert = new Alert("Delete", "Really?", {"Keep", "Remove", "Later"}, 2002);
+    QPointer<Alert> alert = new Alert("Delete", "Really?", {"Keep", "Remove", "Later"});
     alert->setCancelButton(2);
     QObject::connect(alert, &Alert::answered, &window, [&](int button) { answer = button; });
     QObject::connect(alert, &Alert::closed, &window, [&] { ++closed; });
