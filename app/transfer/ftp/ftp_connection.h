@@ -62,6 +62,7 @@ class FtpConnection {
     void doMlst(const QString&);
     void doList(const QString& optionsAndName);
     void doNlst(const QString& optionsAndName);
+    void doRest(const QString& place);
     void doRetr(const QString& name);
     void doStor(const QString& name);
     void doPasv(const QString&);
@@ -79,5 +80,6 @@ class FtpConnection {
     QString currentUser_;
     QString currentDir_;
     QString rnfrFilename_;
+    qint64 transferStart_ = 0;  // of the next one alone
     std::optional<FtpDataConnection> dataConnection_;
 };

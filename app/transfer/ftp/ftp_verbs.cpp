@@ -67,6 +67,7 @@ const FtpConnection::Handler* FtpConnection::handlerNamed(const QString& name) {
         {"doMlst:", &FtpConnection::doMlst, login},
         {"doList:", &FtpConnection::doList, login},
         {"doNlst:", &FtpConnection::doNlst, login},
+        {"doRest:", &FtpConnection::doRest, loginAndArgument},
         {"doRetr:", &FtpConnection::doRetr, loginAndArgument},
         {"doStor:", &FtpConnection::doStor, loginAndArgument},
         {"doPasv:", &FtpConnection::doPasv, login},
@@ -106,6 +107,7 @@ void FtpConnection::doStat(const QString&) {
 
 void FtpConnection::doFeat(const QString&) {
     sendMessage("211-Features supported");
+    sendMessage(" REST STREAM");
     if (speaksUtf8(server_)) sendMessage(" UTF8");
     sendMessage("211 End");
 }
@@ -206,6 +208,7 @@ void FtpConnection::endData(std::optional<FtpDataConnection>& data, bool isCompl
 }
 
 void FtpConnection::sendList(const QString& optionsAndName, QStringList (*linesOf)(const QString& folder)) {
+    transferStart_ = 0;  // or a film that is fetched later would lack its beginning
     static const QRegularExpression options("^( *-\\S* ?)+");
     QByteArray listing;
     for (const QString& line : linesOf(rootedPath(QString(optionsAndName).remove(options)))) {
@@ -225,17 +228,30 @@ void FtpConnection::doNlst(const QString& optionsAndName) {
     sendList(optionsAndName, nameListing);
 }
 
+// Players ask for the middle of a film, and who was cut off for the rest.
+void FtpConnection::doRest(const QString& place) {
+    bool isNumber = false;
+    const qint64 start = place.toLongLong(&isNumber);
+    if (!isNumber || start < 0) return sendMessage("501 REST needs a number of bytes.");
+    transferStart_ = start;
+    sendMessage(QStringLiteral("350 The next transfer begins at %1.").arg(start));
+}
+
 void FtpConnection::doRetr(const QString& name) {
+    const qint64 start = std::exchange(transferStart_, 0);
     const QString path = rootedPath(name);
     if (!DiskNames::exists(path).untilKnown(true)) return sendMessage(noSuchFile(name));
     if (DiskNames::kindOf(path).untilKnown(DiskNames::Kind::file) != DiskNames::Kind::file)
         return sendMessage(QStringLiteral("550 %1: Not a plain file.").arg(name));
     const auto file = DiskNames::open(path);
     if (!file->isOpen()) return sendMessage(QStringLiteral("550 %1: Permission denied.").arg(name));
+    if (lseek(file->handle(), start, SEEK_SET) < 0) return sendMessage("551 The file can't be read from there.");
     if (auto data = openData(opening(name))) endData(data, data->writeFile(file->handle()));
 }
 
 void FtpConnection::doStor(const QString& name) {
+    // What has come of an upload that was cut off isn't kept.
+    if (std::exchange(transferStart_, 0) > 0) return sendMessage("551 Files can only be sent from their beginning.");
     IncomingFile file(rootedPath(name), IncomingFile::IfTaken::replace);
     if (!file.isOpen()) return sendMessage(permissionDenied(name));
     file.showInList(name, 0);

@@ -59,6 +59,7 @@ TEST_F(FtpServerTest, WorksWithCurlInEveryMode) {
         EXPECT_EQ(curl(mode + QStringList{"-T", sample, url(awkward)}).code, 0);
         EXPECT_EQ(read(at(awkward)), read(sample));
         EXPECT_EQ(curl(mode + QStringList{url(awkward)}).output, read(sample));
+        EXPECT_EQ(curl(mode + QStringList{"-C", "2", url(awkward)}).output, read(sample).mid(2));
     }
 }
 
@@ -132,7 +133,12 @@ TEST_F(FtpServerTest, AnswersEveryLine) {
         {"OPTS UTF8 ON", "200"},
         {"PORT 1,2,3", "501"},
         {"EPRT |1|", "501"},
+        {"REST -3", "501"},
+        {"REST 3", "350"},
         {"LIST", "425"},
+        {"STOR b", "425"},  // whole: only the list was to begin later
+        {"REST 3", "350"},
+        {"STOR b", "551"},
         {"RNTO x", "550"},
         {"CWD ..", "550"},
         {"CDUP", "250"},
