@@ -39,8 +39,13 @@ QByteArray jsonOf(const QJsonObject& object) {
     return ascii;
 }
 
+QDateTime timeOf(const QJsonValue& value) {
+    return QDateTime::fromString(value.toString(), Qt::ISODate);
+}
+
 Failure errorOfStatus(int status) {
     if (status == 401) return FailureCode::accountUnlinked;
+    if (status == 416) return FailureCode::fileChanged;  // it has become shorter than what is here
     return status == 409 ? FailureCode::notOnServer : HttpClient::errorOfStatus(status);
 }
 
@@ -136,7 +141,7 @@ Failure DropboxClient::list(const QString& folder, const std::function<void(cons
             const QString kind = item[".tag"].toString();
             if (kind != u"file" && kind != u"folder") continue;
             entries.append({item["name"].toString(), kind == u"folder", item["size"].toInteger(-1),
-                            QDateTime::fromString(item["server_modified"].toString(), Qt::ISODate)});
+                            timeOf(item["server_modified"])});
         }
         take(entries);
         if (!page.value("has_more").toBool()) break;
@@ -145,19 +150,24 @@ Failure DropboxClient::list(const QString& folder, const std::function<void(cons
     return error;
 }
 
-Failure DropboxClient::download(const QString& path, const std::function<bool(qint64 total)>& begin,
+Failure DropboxClient::download(const QString& path, qint64 from, const std::function<bool(const Start&)>& begin,
                                 const std::function<bool(QByteArrayView)>& take) {
     const auto send = [&](const HttpClient::Request& request) {
         Failure refusal;
         const auto takeHead = [&](const HttpClient::Head& head) {
             refusal = errorOfStatus(head.status);
-            return refusal.empty() && begin(head.length());
+            const qint64 first = head.status == 206 ? from : 0;
+            const QJsonObject file = QJsonDocument::fromJson(head.headers.value("dropbox-api-result")).object();
+            const QDateTime modified = timeOf(file["server_modified"]);
+            return refusal.empty() && begin({first, head.length() < 0 ? -1 : first + head.length(), modified});
         };
         const Failure error = HttpClient::fetch(request, takeHead, take, stop_);
         return refusal.empty() ? error : refusal;
     };
-    return authorized({urlOf(application_, content, "/2/files/download"),
-                       "POST",
-                       {{"Dropbox-API-Arg", jsonOf({{"path", path}})}, {"Content-Type", "application/octet-stream"}}},
-                      send);
+    HttpClient::Request request{
+        urlOf(application_, content, "/2/files/download"),
+        "POST",
+        {{"Dropbox-API-Arg", jsonOf({{"path", path}})}, {"Content-Type", "application/octet-stream"}}};
+    if (from > 0) request.headers.insert("Range", "bytes=" + QByteArray::number(from) + '-');
+    return authorized(request, send);
 }

@@ -36,8 +36,12 @@ class DropboxClient {
     QString displayName();  // empty when it can't be had
     // Paths begin with "/".
     Failure list(const QString& folder, const std::function<void(const QList<Entry>&)>& take);
-    // `begin` gets the length, or -1. Either function ends the download by answering false.
-    Failure download(const QString& path, const std::function<bool(qint64 total)>& begin,
+    struct Start {
+        qint64 first, total;  // the latter is -1 if nobody knows
+        QDateTime modified;   // there
+    };
+    // From this byte on, or from the first one if it can't. Either function ends the download by answering false.
+    Failure download(const QString& path, qint64 from, const std::function<bool(const Start&)>& begin,
                      const std::function<bool(QByteArrayView)>& take);
 
   private:

@@ -9,6 +9,7 @@ from dropbox import files, stone_serializers, users
 
 ROUTES = {"/2/files/list_folder": files.list_folder, "/2/files/list_folder/continue": files.list_folder_continue,
           "/2/files/download": files.download, "/2/users/get_current_account": users.get_current_account}
+MODIFIED = "2020-03-21T14:05:00Z"
 challenges, uses_left, numbers = {}, {}, itertools.count()
 
 
@@ -18,9 +19,11 @@ class Handler(http.server.BaseHTTPRequestHandler):
     def log_message(self, *_):
         pass
 
-    def send(self, status, body):
+    def send(self, status, body, headers={}):
         body = body if isinstance(body, bytes) else json.dumps(body).encode()
         self.send_response(status)
+        for name, value in headers.items():
+            self.send_header(name, value)
         self.send_header("Content-Length", str(len(body)))
         self.end_headers()
         self.wfile.write(body)
@@ -50,8 +53,14 @@ class Handler(http.server.BaseHTTPRequestHandler):
         found = sorted(os.scandir(self.folder + path), key=lambda entry: entry.name)
         entries = [{".tag": "folder", "name": entry.name} if entry.is_dir() else
                    {".tag": "file", "name": entry.name, "size": entry.stat().st_size,
-                    "server_modified": "2020-03-21T14:05:00Z"} for entry in found[start:start + 2]]
+                    "server_modified": MODIFIED} for entry in found[start:start + 2]]
         self.send(200, {"entries": entries, "cursor": json.dumps([path, start + 2]), "has_more": start + 2 < len(found)})
+
+    def send_file(self, content):
+        start = int(self.headers.get("Range", "bytes=0-").removeprefix("bytes=").removesuffix("-"))
+        if start and start >= len(content):
+            return self.send(416, b"")
+        self.send(206 if start else 200, content[start:], {"Dropbox-API-Result": json.dumps({"server_modified": MODIFIED})})
 
     def do_POST(self):
         body = self.rfile.read(int(self.headers.get("Content-Length", 0))).decode()
@@ -78,6 +87,6 @@ class Handler(http.server.BaseHTTPRequestHandler):
                 self.page(*json.loads(arguments.cursor))
             else:
                 with open(self.folder + arguments.path, "rb") as file:
-                    self.send(200, file.read())
+                    self.send_file(file.read())
         except FileNotFoundError:
             self.send(409, {"error_summary": "path/not_found/"})

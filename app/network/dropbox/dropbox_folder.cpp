@@ -28,7 +28,15 @@ DownloadRequest DropboxFolder::downloadOf(const FileEntry& file) const {
 }
 
 Failure fetchFromDropbox(const DownloadRecord& record, const QString&, DownloadFile& file, std::stop_token stop) {
-    const auto begin = [&](qint64 total) { return file.begin(0, total); };
+    DropboxClient client = DropboxAccounts::clientOf(record.remoteHost, stop);
+    bool isOther = false;  // than the one whose beginning is here: then it comes anew
+    const auto begin = [&](const DropboxClient::Start& start) {
+        const bool isAsLong = start.total < 0 || record.expectedSize < 0 || start.total == record.expectedSize;
+        isOther = start.first > 0 && (!isAsLong || start.modified > file.lastWritten());
+        return !isOther && file.begin(start.first, start.total);
+    };
     const auto write = [&](QByteArrayView bytes) { return file.write(bytes.data(), bytes.size()); };
-    return DropboxAccounts::clientOf(record.remoteHost, stop).download(record.fileURL, begin, write);
+    const Failure failure = client.download(record.fileURL, file.size(), begin, write);
+    const bool isAnew = isOther || failure.code == FailureCode::fileChanged;
+    return isAnew ? client.download(record.fileURL, 0, begin, write) : failure;
 }

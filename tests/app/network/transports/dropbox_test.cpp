@@ -67,8 +67,26 @@ TEST_F(DropboxTest, AnAccountIsLinkedBrowsedDownloadedFromAndUnlinked) {
     screens().dismiss();
 
     const DropboxFolder top("4711", "/");
-    resumeWith(top.downloadOf({"/film.avi", "film.avi"}), "begun");
-    EXPECT_EQ(outcome(), "whole");
+    serve("short.avi", "new");
+    const struct {
+        const char* path;
+        qint64 formerSize;
+        int age;  // in seconds
+        const char* outcome;
+    } resumed[] = {
+        {"/film.avi", film.size(), 0, "begun and the rest"},
+        {"/film.avi", film.size(), 1'000'000'000, "whole"},  // it has changed since
+        {"/film.avi", 5000, 0, "whole"},
+        {"/short.avi", 5000, 0, "new"},
+    };
+    for (const auto& [path, formerSize, age, expected] : resumed) {
+        resumeWith(top.downloadOf({path, "film.avi", quint64(formerSize)}), "begun", age);
+        outcome();
+        QByteArray content = contentOf(queue().rows().last().localFile());
+        if (content == film) content = "whole";
+        if (content == "begun" + film.mid(5)) content = "begun and the rest";
+        EXPECT_EQ(content, expected) << path << ' ' << formerSize << ' ' << age;
+    }
     queue().add(top.downloadOf({"/gone.avi", "gone.avi"}));
     EXPECT_EQ(outcome(), "There is no such file on the server.");
     DropboxAccounts::unlink("4711");
