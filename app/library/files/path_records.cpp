@@ -145,7 +145,8 @@ bool follow(const Moves& moves, bool isAgain) {
         });
     areKept &= SeriesTracks::follow(moves, [&](const QString& folder) { return moved(folder, keys); });
     for (const char* setting : {"DownloadPath", "BrowserDownloadPath"}) {
-        const QString folder = QDir::cleanPath(u'/' + SettingsStore::text(setting)), now = moved(folder, keys);
+        const QString folder = QDir::cleanPath(u'/' + SettingsStore::text(setting).trimmed()),
+                      now = moved(folder, keys);
         const bool hasLeftLibrary = !now.startsWith(u'/');
         if (now != folder && !hasLeftLibrary) areKept &= SettingsStore::set(setting, now);
     }

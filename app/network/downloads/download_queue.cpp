@@ -103,7 +103,8 @@ QString DownloadQueue::add(const DownloadRequest& request) {
     // Whoever tries a dead link once more needs no second row.
     for (const DownloadRecord& old : QList(rows()))
         if (old.status == DownloadStopped && !old.hasFile && old.fileURL == row.fileURL) remove(old.filePath);
-    const QStringList folders = SettingsStore::text(request.folderSetting).split(u'/', Qt::SkipEmptyParts);
+    // Keyboards leave a space behind what they complete.
+    const QStringList folders = SettingsStore::text(request.folderSetting).trimmed().split(u'/', Qt::SkipEmptyParts);
     const QString name = LibraryPaths::safeName(request.name), wanted = u'/' + (folders + QStringList(name)).join(u'/');
     // Somebody may have deleted what has come before: only the disk knows whether its name is free.
     if (const DownloadRecord* old = find(wanted); old && old->hasFile) row.wantedName = name;

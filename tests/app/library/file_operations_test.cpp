@@ -181,7 +181,7 @@ TEST_F(FileOperationsTest, WhatIsRememberedFollows) {
     playlists.setList(playlist("x.avi", "/a/L/x.avi"));
     Clipboard::set({path("a/L/x.avi")});
     SettingsStore::set("DownloadPath", "/a/Lx");
-    SettingsStore::set("BrowserDownloadPath", "a/L/sub/");  // as somebody typed it
+    SettingsStore::set("BrowserDownloadPath", "a/L/sub/ ");  // as somebody typed it
 
     EXPECT_TRUE(FileOperations::move(path("a/L"), path("a/M")));
     EXPECT_TRUE(Passcodes::isLocked(path("a/M/sub"))) << "even if we were ended now";

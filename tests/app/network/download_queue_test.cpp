@@ -85,7 +85,8 @@ TEST_F(DownloadQueueTest, GivesEachDownloadASafeNameOfItsOwn) {
         add(name);
         EXPECT_TRUE(reaches(path, DownloadCompleted)) << path;
     }
-    for (const auto& [folder, path] : {std::pair{"/New", "/New/c"}, {"Films/New", "/Films/New/c"}, {"/../Out", "/c"}}) {
+    for (const auto& [folder, path] :
+         {std::pair{"/New", "/New/c"}, {"Films/New ", "/Films/New/c"}, {"/../Out", "/c"}}) {
         SettingsStore::set("DownloadPath", folder);
         add("c");
         EXPECT_TRUE(reaches(path, DownloadCompleted)) << path;
