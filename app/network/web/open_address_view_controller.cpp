@@ -47,7 +47,8 @@ void OpenAddressViewController::viewDidLayout() {
 void OpenAddressViewController::playTyped() {
     addressField_->endEditing();
     const QString entry = addressField_->text().trimmed();
-    const QString typed = AddressList::addressOf(entry).replace(u' ', "%20");
+    QString typed = AddressList::addressOf(entry);
+    if (!typed.startsWith(u'/')) typed.replace(u' ', "%20");  // a path has its spaces
     if (typed.isEmpty()) return;
     static const QRegularExpression fileOrProtocol("^(/|[a-z][a-z0-9+.-]*://)",
                                                    QRegularExpression::CaseInsensitiveOption);

@@ -108,7 +108,7 @@ TEST_F(WebTest, TypedAddressesArePlayedAndRemembered) {
         {"RTSP://h/live", "RTSP://h/live"},
         {"192.168.1.10:8000/film.mp4", "http://192.168.1.10:8000/film.mp4"},
         {"nas:8000/a?from=http://b", "http://nas:8000/a?from=http://b"},
-        {"/nowhere/film.mp4", "/nowhere/film.mp4"},
+        {"/nowhere/a film.mp4", "/nowhere/a film.mp4"},
     };
     for (const auto& [typed, expected] : cases) {
         enter(screen->view(), typed);
