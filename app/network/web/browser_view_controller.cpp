@@ -269,8 +269,10 @@ void BrowserViewController::search() {
     if (terms.isEmpty()) return;
     giveKeyboardToPage(bar_->searchField);
     const QString engine = completed(SettingsStore::text("BrowserSearchAddress"));
-    const QString address = engine + (engine.contains(u'?') ? "&q=" : "?q=") +
-                            QString::fromLatin1(QUrl::toPercentEncoding(terms, " ").replace(' ', '+'));
+    const QString words = QString::fromLatin1(QUrl::toPercentEncoding(terms));
+    const QString address = engine.contains("%s")  // as other browsers have it
+                                ? QString(engine).replace("%s", words)
+                                : engine + (engine.contains(u'?') ? "&q=" : "?q=") + QString(words).replace("%20", "+");
     showAddress(address);
     load(QUrl(address));
 }

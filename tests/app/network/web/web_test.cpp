@@ -40,10 +40,10 @@ class WebTest : public ServedFolderTestScreen {
         ServedFolderTestScreen::TearDownTestSuite();
     }
 
-    static void enter(QWidget* screen, const QString& address) {
-        fill(screen, {{"Address", address}});
+    static void enter(QWidget* screen, const QString& text, const QString& name = "Address") {
+        fill(screen, {{name, text}});
         for (TextField* field : screen->findChildren<TextField*>()) {
-            if (field->accessibleName() == u"Address") emit field->returned();
+            if (field->accessibleName() == name) emit field->returned();
         }
     }
     static QString addressIn(QWidget* screen) {
@@ -259,6 +259,12 @@ TEST_F(WebTest, ANewStartPageComesWhereNobodyHasGoneFurther) {
     SettingsStore::set("BrowserStartPage", url("third.html"));
     touch::settle(500);
     EXPECT_EQ(page->url(), url("first.html")) << "somebody reads it";
+
+    for (const auto& [engine, expected] : {std::pair{"log", "log?q=a+b"}, {"log?words=%s", "log?words=a%20b"}}) {
+        SettingsStore::set("BrowserSearchAddress", url(engine));
+        enter(screen->view(), " a b ", "Search");
+        EXPECT_EQ(addressIn(screen->view()), url(expected));
+    }
     openSources();
 }
 
