@@ -167,6 +167,7 @@ void BrowserViewController::viewDidLoad() {
 }
 
 void BrowserViewController::viewWillAppear() {
+    browserView_->setVisible(!browserView_->isBlank());
     delayed_.after(0, "start", [this] { openStartURL(); });  // the pane is drawn before the web engine is loaded
 }
 
@@ -177,6 +178,11 @@ void BrowserViewController::viewWillDisappear() {
     browserView_->stopLoading();
     if (!browserView_->isBlank()) startURL_ = shownAddress();  // pages also move without being loaded
     activity_.reset();
+}
+
+// Nobody can silence a page that a film covers.
+void BrowserViewController::viewDidDisappear() {
+    browserView_->hide();
 }
 
 void BrowserViewController::viewDidLayout() {
@@ -369,7 +375,7 @@ void BrowserViewController::pageChanged() {
     bar_->backButton->setEnabled(browserView_->canGoBack());
     bar_->forwardButton->setEnabled(browserView_->canGoForward());
     bar_->refreshButton->setEnabled(!isBlank);
-    browserView_->setVisible(!isBlank);
+    browserView_->setVisible(!isBlank && isVisible());
     for (Label* label : {hintTitle_, hintDetail_}) label->setVisible(isBlank && !isLoading);
     showPage(isLoading || isBlank);
 }

@@ -30,6 +30,7 @@ class BrowserViewController : public PaneViewController {
     void viewDidLoad() override;
     void viewWillAppear() override;
     void viewWillDisappear() override;
+    void viewDidDisappear() override;
     void viewDidLayout() override;
     bool keyPressed(QKeyEvent* event) override;
 
