@@ -2,6 +2,7 @@
 #include <signal.h>
 #include <unistd.h>
 
+#include <QApplication>
 #include <QAuthenticator>
 #include <QCoreApplication>
 #include <QElapsedTimer>
@@ -180,7 +181,15 @@ class TouchListener : public QObject {
 // A page that nobody sees is silent and does nothing, but is all there when somebody comes back.
 class PageView : public QWebEngineView {
   public:
-    using QWebEngineView::QWebEngineView;
+    explicit PageView(QWidget* parent) : QWebEngineView(parent) {
+        // Another site comes in a widget of its own. The keyboard, if the page had it, would go on to whatever is next.
+        connect(qApp, &QApplication::focusChanged, this, [this](const QWidget* old, const QWidget* next) {
+            if (!old || old->parentWidget() != this || !old->isHidden() || !isVisible()) return;
+            QTimer::singleShot(0, this, [=, this] {
+                if (QApplication::focusWidget() == next) setFocus();
+            });
+        });
+    }
 
   protected:
     void hideEvent(QHideEvent* event) override {

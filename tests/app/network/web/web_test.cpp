@@ -276,11 +276,14 @@ TEST_F(WebTest, TypingGoesOnInThePageThatWasAskedFor) {
     address->beginEditing();
     enter(screen->view(), url("page.html"));
     EXPECT_FALSE(address->isEditing()) << "it would keep a phone's keyboard up until the page is there";
-    ASSERT_TRUE(shows(screen->browserView(), url("page.html")));
-    EXPECT_TRUE(waitFor([&] {  // it takes keys only once it is drawn, and chokes on hundreds before
-        QTest::keyClick(app->window()->windowHandle(), Qt::Key_A);
-        return touch::waitFor([&] { return screen->browserView()->url().hasFragment(); }, 2000);
-    }));
+    for (const QString& site : {url("page.html"), url("page.html").replace("127.0.0.1", "localhost")}) {
+        if (screen->browserView()->url().hasFragment()) enter(screen->view(), site);
+        ASSERT_TRUE(shows(screen->browserView(), site));
+        EXPECT_TRUE(waitFor([&] {  // it takes keys only once it is drawn, and chokes on hundreds before
+            QTest::keyClick(app->window()->windowHandle(), Qt::Key_A);
+            return touch::waitFor([&] { return screen->browserView()->url().hasFragment(); }, 2000);
+        })) << site.toStdString();
+    }
     openSources();
 }
 
