@@ -22,6 +22,7 @@
 #include <QWebEngineScriptCollection>
 #include <QWebEngineSettings>
 #include <QWebEngineView>
+#include <QWindow>
 #include <algorithm>
 #include <clocale>
 #include <memory>
@@ -202,6 +203,32 @@ class PageView : public QWebEngineView {
     }
 };
 
+// Whether the window of a widget can be seen, and when it can again.
+class Exposure : public QObject {
+  public:
+    static bool isSeen(const QWidget& widget) {
+        const QWindow* window = widget.window()->windowHandle();
+        return widget.isVisible() && window && window->isExposed();
+    }
+    static void wait(const QWidget& widget, QObject* context, std::function<void()> then) {
+        if (isSeen(widget)) return then();
+        widget.window()->windowHandle()->installEventFilter(new Exposure(context, std::move(then)));
+    }
+    bool eventFilter(QObject* window, QEvent* event) override {
+        if (event->type() != QEvent::Expose || !static_cast<QWindow*>(window)->isExposed()) return false;
+        window->removeEventFilter(this);
+        QTimer::singleShot(0, this, [this] {
+            deleteLater();
+            then_();
+        });
+        return false;
+    }
+
+  private:
+    Exposure(QObject* context, std::function<void()> then) : QObject(context), then_(std::move(then)) {}
+    const std::function<void()> then_;
+};
+
 struct Window {
     Window(QWidget* place, QWebEngineProfile* profile, const WebEnginePage::Listener& listener)
         : page(profile, listener), view(place) {
@@ -209,13 +236,18 @@ struct Window {
         view.setPage(&page);
         view.setContextMenuPolicy(Qt::NoContextMenu);
         page.settings()->setAttribute(QWebEngineSettings::FullScreenSupportEnabled, true);
-        // Systems that are short of memory end a page's process. One that causes that by itself isn't tried for ever.
+        // Systems that are short of memory end a page's process. One that causes that by itself isn't tried for ever:
+        // it stays away, with its address, until somebody asks for it.
         QObject::connect(&page, &QWebEnginePage::renderProcessTerminated, &context, [this] {
-            const bool isTroublesome = ended.isValid() && ended.elapsed() < 10'000;
-            ended.start();
-            const bool hadToEnd = page.hadToEnd();
-            const QUrl next = hadToEnd || isTroublesome ? QUrl("about:blank") : page.url();
-            QTimer::singleShot(0, &context, [this, next] { view.isVisible() ? page.load(next) : rest(); });
+            const bool hadToEnd = page.hadToEnd(), isSeen = Exposure::isSeen(view);
+            const bool isTroublesome = isSeen && ended.isValid() && ended.elapsed() < 10'000;
+            isSeen ? ended.start() : ended.invalidate();
+            QTimer::singleShot(0, &context, [this, hadToEnd, isTroublesome] {
+                if (!view.isVisible()) return rest();
+                if (hadToEnd) return page.load(QUrl("about:blank"));
+                if (!isTroublesome)
+                    Exposure::wait(view, &context, [this] { comeBack(); });  // others need the memory now
+            });
             if (hadToEnd) emit page.windowCloseRequested();  // going back would lead to it once more
         });
     }
@@ -223,6 +255,12 @@ struct Window {
     bool hasPage() const { return page.history()->count() > 0 && page.url().scheme() != u"about"; }
     // Takes no more memory, and loads its page again once it is seen.
     void rest() { page.setLifecycleState(QWebEnginePage::LifecycleState::Discarded); }
+    // Loading it anew would lose the place and what was typed. Only a page that isn't seen can rest.
+    void comeBack() {
+        page.setVisible(false);
+        rest();
+        page.setVisible(view.isVisible());
+    }
 
     AskingPage page;
     PageView view;

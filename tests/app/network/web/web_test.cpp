@@ -4,6 +4,7 @@
 #include <QDesktopServices>
 #include <QThreadPool>
 #include <QTimer>
+#include <csignal>
 
 #include "app/network/web/bookmark_view_controller.h"
 #include "app/network/web/browser_view_controller.h"
@@ -69,6 +70,18 @@ class WebTest : public ServedFolderTestScreen {
             touch::tap(page, place);
             return touch::waitFor(condition, 2000);
         });
+    }
+    // As a system does that is short of memory.
+    static void endPages(const QString& parent = "/proc/self") {
+        for (const QString& thread : QDir(parent + "/task").entryList(QDir::Dirs | QDir::NoDotAndDotDot)) {
+            for (const QByteArray& child : contentOf(parent + "/task/" + thread + "/children").trimmed().split(' ')) {
+                const QString process = "/proc/" + child;
+                if (contentOf(process + "/cmdline").contains("--type=renderer"))
+                    kill(child.toInt(), SIGKILL);
+                else if (!child.isEmpty())
+                    endPages(process);
+            }
+        }
     }
     static bool isOffered() { return touch::button(app->window(), "Play the file"); }
     static bool isEngineLoaded() { return contentOf("/proc/self/maps").contains("WebEngineCore"); }
@@ -284,6 +297,19 @@ TEST_F(WebTest, TypingGoesOnInThePageThatWasAskedFor) {
             return touch::waitFor([&] { return screen->browserView()->url().hasFragment(); }, 2000);
         })) << site.toStdString();
     }
+    openSources();
+}
+
+TEST_F(WebTest, APageWhoseProcessWasEndedComesBackAsItWas) {
+    serve("page.html",
+          "<html><script>history.state ? location.hash = 'on' : history.replaceState(1, '', '#read')</script>");
+    openMenu("Web");
+    auto* screen = top<BrowserViewController>();
+    const WebView* page = screen->browserView();
+    enter(screen->view(), url("page.html"));
+    ASSERT_TRUE(shows(page, url("page.html#read")));
+    endPages();
+    EXPECT_TRUE(shows(page, url("page.html#on")));
     openSources();
 }
 
