@@ -64,8 +64,9 @@ void rememberMovie(const PlayItem& item, const MovieInfo& info, bool playsSound)
 
 bool systemPlayerTakes(const PlayItem& item) {
     const bool isConverted = item.conversionKind != ConversionKind::none;
-    const bool isWanted =
-        item.inMoviePlayer || (item.local && (isConverted || SettingsStore::isOn("HardwareDecoding")));
+    // Songs have no pictures to decode, and follow each other without a gap here.
+    const bool mayTake = isConverted || FileKinds::isMusicName(item.url) || SettingsStore::isOn("HardwareDecoding");
+    const bool isWanted = item.inMoviePlayer || (item.local && mayTake);
     return isWanted && (FileKinds::isForSystemPlayer(item.url) || FileKinds::isFurtherSong(item.url)) &&
            engineNeedOf(item) == EngineNeed::none;
 }

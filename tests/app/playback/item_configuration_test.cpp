@@ -81,6 +81,10 @@ TEST_F(ConfigurationTest, OnlyTheEngineTurnsPicturesAndSkipsDecoding) {
     lossless.url = film("a.flac");
     for (const PlayItem& item : {plain, written, lossless}) EXPECT_EQ(chooseWay(item), Way::system);
     for (const PlayItem& item : {loud, drawn, far}) EXPECT_EQ(chooseWay(item), Way::engine);
+    SettingsStore::setOn("HardwareDecoding", false);
+    EXPECT_EQ(chooseWay(plain), Way::engine);
+    EXPECT_EQ(chooseWay(lossless), Way::system) << "it has no pictures, and the next song is to follow without a gap";
+    SettingsStore::setOn("HardwareDecoding", true);
     ArrivingFiles::set({"/a.mp4"});
     EXPECT_EQ(chooseWay(plain), Way::engine) << "it waits for the rest of a download";
     ArrivingFiles::set({});

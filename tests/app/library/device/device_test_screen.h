@@ -3,6 +3,7 @@
 
 #include <QThreadPool>
 
+#include "app/playback/play_order.h"
 #include "platform/foundation/paths.h"
 #include "platform/ui/layers/alert.h"
 #include "tests/app/library/library_test_screen.h"
@@ -12,7 +13,7 @@ class DeviceTestScreen : public LibraryTestScreen {
     void SetUp() override {
         finishWork();
         LibraryTestScreen::SetUp();
-        SettingsStore::setOn("HardwareDecoding", false);  // the system player would soon go on to the next short song
+        uiState().setValue(PlayOrder::modeKey, "Repeat One");  // the next song would soon follow a short one
         for (const QString& folder : {music, movies, pictures}) {
             ASSERT_TRUE(folder.startsWith(qEnvironmentVariable("VESMIRA_HOME") + '/'));
             QDir(folder).removeRecursively();
