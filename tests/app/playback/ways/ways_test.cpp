@@ -463,7 +463,8 @@ TEST_F(WaysTest, AFilmThatIsStillCopiedGoesOnWithItsRest) {
     const QByteArray bytes = file.readAll();
     ASSERT_TRUE(file.resize(bytes.size() / 2));
     play({.playlist = {file.fileName()}, .start = 17});
-    ASSERT_TRUE(eventually([] { return screen() && session().way() == Way::engine; }));
+    ASSERT_TRUE(playsBy(Way::system));
+    ASSERT_TRUE(eventually([] { return session().way() == Way::engine; }));
     ASSERT_TRUE(file.seek(bytes.size() / 2) && file.write(bytes.mid(bytes.size() / 2)) > 0 && file.flush());
     EXPECT_TRUE(showsPast(23));
 }
