@@ -71,7 +71,8 @@ QString variantOf(const QLocale& locale) {
 
 struct Word {
     QString text;
-    bool isApart;  // by more than a space, so that it may be a code
+    bool isApart;    // by more than a space, so that it may be a code
+    bool isCapital;  // at its end, or a number: behind a language it may be a country, as shownLanguage() has it
 };
 
 QList<Word> wordsOf(const QString& text) {
@@ -83,7 +84,8 @@ QList<Word> wordsOf(const QString& text) {
         const qsizetype start = at;
         while (at < text.size() && !separates(text[at])) at++;
         if (at > start)
-            words.append({text.mid(start, at - start).toLower(), !text.mid(gap, start - gap).trimmed().isEmpty()});
+            words.append({text.mid(start, at - start).toLower(), !text.mid(gap, start - gap).trimmed().isEmpty(),
+                          text[at - 1].isUpper() || text[at - 1].isDigit()});
     }
     return words;
 }
@@ -108,7 +110,7 @@ QHash<QString, QString> namedLanguages() {
         if (const QLocale own(language); own.language() == language) insert(own.nativeLanguageName(), code);
     }
     for (const auto& [name, language] : otherNames) insert(name, language);
-    for (const char* script : {"zh-Hans", "zh-Hant"}) insert(shownLanguage(script), script);
+    for (const char* script : {"zh-Hans", "zh-Hant", "sr-Cyrl", "sr-Latn"}) insert(shownLanguage(script), script);
     return names;
 }
 
@@ -176,7 +178,8 @@ QString takeLanguage(QList<Word>& words) {
         language = languageNamed(count == 2 ? words[0].text + ' ' + words[1].text : words[0].text, words[0].isApart);
     if (language.isEmpty()) return {};
     words.remove(0, count + 1);
-    if (language.contains('-') || words.isEmpty() || !words[0].isApart || kindOf(words[0].text)) return language;
+    if (language.contains('-') || words.isEmpty() || kindOf(words[0].text)) return language;
+    if (!words[0].isApart && !words[0].isCapital) return language;
     QString variant = words[0].text;
     variant[0] = variant[0].toUpper();               // scripts are known in no other way
     const QLocale locale(language + '-' + variant);  // another country's if nobody speaks it there: "Japanese (TV)"
@@ -246,9 +249,6 @@ TrackLabel TrackLabel::of(const QString& text) {
         if (!saysMore) std::ranges::rotate(words, words.end() - inBracket.size());
     } else if (words.size() == 1 || words[1].isApart) {
         words[0].isApart = true;
-    } else if (text.back().isUpper() || text.back().isDigit()) {
-        // "Portuguese BR", as shownLanguage() has it
-        words.back().isApart |= !languageNamed(joined(words.first(words.size() - 1)), false).isEmpty();
     }
     return read(words).label;
 }

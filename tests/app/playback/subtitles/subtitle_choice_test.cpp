@@ -155,6 +155,7 @@ TEST(SubtitleChoice, BeginsInALanguageThatIsUnderstood) {
         {"*ger", "~ger, Film.srt", "German / Film.srt"},
         {"*fre", "French (CA), English (UK)", "French / English (UK)"},
         {"*fre", "French (CA), English (HI)", "French / English (HI)"},  // not in Hindi
+        {"*fre", "SDH [de-AT], de-AT", "French / German AT"},
     };
     for (const auto& [sounds, subtitles, begins] : cases)
         EXPECT_EQ(chosen({}, tracks(sounds, subtitles), "/Films/Film.mkv"), begins) << sounds << " / " << subtitles;
@@ -173,6 +174,8 @@ TEST(SubtitleChoice, FindsTheSameTrackAgain) {
         {"", "*por, pt-BR", "", "pt-BR, por", "/ Portuguese"},
         {"", "por, *pt-BR", "", "por", "/ Portuguese"},
         {"", "por, *pt-BR", "", "por, pt-BR", "/ Portuguese BR"},
+        {"", "pt-BR, *pt-BR", "", "por, pt-BR, pt-BR", "/ Portuguese BR 2"},
+        {"", "*sr-Cyrl", "", "sr-Latn, sr-Cyrl", "/ Serbian Cyrl"},
         {"", "Portuguese (Brazil), *Portuguese (Portugal)", "",
          "Portuguese (Brazil) [por], Portuguese (Portugal) [por]", "/ Portuguese (Portugal)"},
         {"", "*Spanish (Latin America)", "", "es-ES, spa, es-MX", "/ Spanish MX"},
