@@ -227,8 +227,9 @@ void Label::paintText(const QRect& area) {
     if (text_.isEmpty()) return;
     QPainter painter(this);
     painter.setFont(font());
-    // Each line in the order of the whole text: a name in Arabic reads from the right, figures and all.
-    painter.setLayoutDirection(text_.isRightToLeft() ? Qt::RightToLeft : Qt::LeftToRight);
+    // Each line in the order of the whole text: a name in Arabic reads from the right, figures and all. What takes any
+    // number of lines is a message, which may begin with such a name.
+    painter.setLayoutDirection(lines_ > 0 && text_.isRightToLeft() ? Qt::RightToLeft : Qt::LeftToRight);
     const QFontMetricsF metrics(font());
     QList<Line> lines;
     const double whole = tabular_ ? tabularWidth(text_, metrics) : metrics.horizontalAdvance(text_);

@@ -366,15 +366,17 @@ TEST(Theme, ReachesEverythingAtOnceExceptWhatHasItsOwn) {
 
 TEST(Label, LeavesNamesWholeThoughItsFiguresAreTabular) {
     Theme::current();  // from now on, backgrounds have its colours
-    const auto drawn = [](const char* text, bool tabular) {
+    const auto drawn = [](const char* text, bool tabular, int lines = 1) {
         Label label(text);
         label.setTabular(tabular);
+        label.setLines(lines);
         label.resize(300, 30);
         return label.grab().toImage();
     };
     for (const char* name : {"🎬 Film.mkv", "Film שלום 12.mkv", "فيلم جميل", "1️⃣"})
         EXPECT_EQ(drawn(name, true), drawn(name, false)) << name;
     EXPECT_EQ(drawn("فيلم HD جميل", false), drawn("\u202Bفيلم HD جميل\u202C", false)) << "from the right";
+    EXPECT_EQ(drawn("فيلم is lost.", false, 0), drawn("\u200Eفيلم is lost.", false, 0)) << "a message";
     Label narrow("1:11 MB"), wide("0:00 MB");
     for (Label* label : {&narrow, &wide}) label->setTabular(true);
     EXPECT_EQ(narrow.sizeHint(), wide.sizeHint());
