@@ -62,11 +62,13 @@ void openPlayer(const PlayRequest& request) {
 
 PlayRequest requestFor(const QList<PlaylistItem>& items, int row, int userPlaylist) {
     PlayRequest request{.userPlaylist = userPlaylist};
+    // The lists that radio stations come as follow each other. Beside songs, a list only names them again.
+    const bool beginsWithList = !FileKinds::playsWithItsFolder(items[row].title);
     for (int i = 0; i < items.size(); i++) {
         const PlaylistItem& item = items[i];
         if (i == row) request.index = int(request.playlist.size());
         const bool isWebAddress = item.address.startsWith("http");  // a stream's may end in .m3u8
-        if (i == row || (isWebAddress ? FileKinds::isPlayable : FileKinds::playsWithItsFolder)(item.title)) {
+        if ((beginsWithList || isWebAddress ? FileKinds::isPlayable : FileKinds::playsWithItsFolder)(item.title)) {
             request.playlist.append(addressOf(item));
         } else if (FileKinds::isSubtitleName(item.title) && streamOf(item.address) != localItem) {
             request.subtitles.append(item.address);

@@ -116,6 +116,8 @@ TEST_F(PlaylistsTest, PlayInTheirOrder) {
     EXPECT_EQ(playlist(), "nothing");
     tapRow(films, "3.avi");
     EXPECT_EQ(playlist(), "1.avi smb://me@host/2.avi *3.avi http://host/News.m3u8");
+    EXPECT_EQ(requestFor({{"Jazz.pls", "/Jazz.pls"}, {"Folk.m3u", "/Folk.m3u"}}, 1, 0).playlist.size(), 2)
+        << "stations";
 
     // The mark stays with what plays, whatever happens around it.
     const auto marked = [](TableView* table) {
