@@ -2,6 +2,8 @@
 
 #include <QFile>
 #include <QtEndian>
+#include <algorithm>
+#include <array>
 #include <cstring>
 
 #include "platform/foundation/disk_names.h"
@@ -55,15 +57,25 @@ void addId3Chunk(AVFormatContext& context, QFile& file, const QByteArray& name) 
     av_dict_copy(&context.metadata, tags->metadata, AV_DICT_DONT_OVERWRITE);
 }
 
+// ID3's old tag has room for 30 letters of each text; the last one may be a blank.
+bool mayBeCut(const AVFormatContext& context) {
+    return std::ranges::any_of(std::array{"title", "artist", "album"}, [&](const char* name) {
+        const AVDictionaryEntry* entry = av_dict_get(context.metadata, name, nullptr, 0);
+        const size_t length = entry ? strlen(entry->value) : 0;
+        return length == 29 || length == 30;
+    });
+}
+
 }  // namespace
 
 void addExtraTags(AVFormatContext& context, const QString& path) {
     const bool isMp3 = !strcmp(context.iformat->name, "mp3"), isWav = !strcmp(context.iformat->name, "wav");
     const bool hasTitle = av_dict_get(context.metadata, "title", nullptr, 0);
-    if (!isMp3 && (!isWav || hasTitle)) return;
+    if (!isMp3 && !isWav) return;
+    if (hasTitle && !(isMp3 && mayBeCut(context))) return;  // each file that is opened again takes its time on a share
     const std::unique_ptr<QFile> file = DiskNames::open(path);
     if (!file->isOpen()) return;
-    // ID3's old tag, which is at the end, cuts each text after 30 letters: APE's goes before it.
+    // APE's tag goes before ID3's old one, which is at the end too.
     const bool hasNewTag = isMp3 && piece(*file, 0, 3) == "ID3";
     if (isMp3 && !(hasNewTag && hasTitle)) addApeTags(context, *file, hasNewTag ? AV_DICT_DONT_OVERWRITE : 0);
     if (isWav) addId3Chunk(context, *file, DiskNames::pathOnDisk(path));
