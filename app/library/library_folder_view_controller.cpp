@@ -30,6 +30,7 @@
 #include "platform/media/library/media_folders.h"
 #include "platform/ui/layers/alert.h"
 #include "platform/ui/screens/navigation_controller.h"
+#include "platform/ui/touch/touch_router.h"
 
 namespace {
 
@@ -294,6 +295,7 @@ void LibraryFolderViewController::unpackArchive(const FileEntry& archive) {
         });
     };
     const auto done = [=, this] {
+        TouchRouter::instance().letGo(view());  // the rest of a double click would unpack it again
         readRows();
         switch (*outcome) {
             case Archive::Outcome::done:

@@ -5,20 +5,17 @@
 #include "platform/foundation/localization.h"
 #include "platform/foundation/main_thread.h"
 #include "platform/ui/layers/alert.h"
-#include "platform/ui/screens/view_controller.h"
-#include "platform/ui/touch/touch_router.h"
 
 FileTask::FileTask(const QString& text, bool canBeCancelled, std::function<void(State&)> work,
-                   std::function<void()> done, ViewController* screen)
+                   std::function<void()> done, QObject* screen)
     : QObject(screen), text_(text), canBeCancelled_(canBeCancelled) {
     connect(&timer_, &QTimer::timeout, this, &FileTask::showProgress);
     timer_.start(250);
     const QPointer<FileTask> self(this);  // looked at on the main thread only
-    runInBackground([self, screen, state = state_, work = std::move(work), done = std::move(done)] {
+    runInBackground([self, state = state_, work = std::move(work), done = std::move(done)] {
         work(*state);
-        MainThread::post(state.get(), [self, screen, done] {
+        MainThread::post(state.get(), [self, done] {
             if (!self) return;
-            TouchRouter::instance().letGo(screen->view());  // the rest of a double click would begin it again
             delete self;
             done();
         });

@@ -8,11 +8,9 @@
 
 class ActivityOverlay;
 class KeepAwake;
-class ViewController;
 
 // Work on files that may take a while. It runs on another thread; when it isn't over at once, an overlay says what is
-// going on and keeps fingers off. Belongs to a screen, and deletes itself when it is done; a finger that came down on
-// the screen meanwhile does nothing there any more.
+// going on and keeps fingers off. Belongs to a screen, and deletes itself when it is done.
 class FileTask : public QObject {
     Q_OBJECT
   public:
@@ -22,7 +20,7 @@ class FileTask : public QObject {
     };
     // `work` takes along what it needs; it outlives the screen if that closes. `done` is then not called.
     FileTask(const QString& text, bool canBeCancelled, std::function<void(State&)> work, std::function<void()> done,
-             ViewController* screen);
+             QObject* screen);
     ~FileTask() override;
 
   private:

@@ -560,7 +560,7 @@ TEST_F(ListsTest, LongWorkShowsAndCanBeCancelled) {
     EXPECT_TRUE(touch::waitFor([&] { return done; }));
     EXPECT_FALSE(touch::button(app->window(), "Cancel"));
 
-    auto* screen = new ViewController;
+    auto* screen = new QObject;
     new FileTask(
         "Decompressing", true, work, [&] { outlived = true; }, screen);
     delete screen;
