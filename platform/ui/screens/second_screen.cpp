@@ -145,9 +145,9 @@ bool SecondScreen::eventFilter(QObject* object, QEvent* event) {
     if (object != window_.get()) return false;
     if (event->type() == QEvent::Close) loseWindow();
     const bool isKey = event->type() == QEvent::KeyPress || event->type() == QEvent::KeyRelease;
-    QWidget* main = AppWindow::main();
+    QWindow* main = AppWindow::main() ? AppWindow::main()->windowHandle() : nullptr;
     if (!isKey || !main) return false;
     // Wayland gives a new window the keyboard, whatever that says.
-    QCoreApplication::sendEvent(main->focusWidget() ? main->focusWidget() : main, event);
+    QCoreApplication::sendEvent(main, event);
     return true;
 }

@@ -206,6 +206,10 @@ TEST_F(OutputTest, ATelevisionThatRepeatsOurScreenLeavesTheFilmThere) {
     ASSERT_TRUE(isOnTelevision());
     QTest::keyClick(screen()->playerView()->window(), Qt::Key_Space);  // as Wayland may have it
     EXPECT_FALSE(session().isPaused());
+    screen()->toggleControls();
+    touch::settle();
+    QTest::keyClick(screen()->playerView()->window(), Qt::Key_Tab);
+    EXPECT_TRUE(screen()->controls()->isVisible());
     for (const bool repeats : {true, false}) {
         placeTelevision(repeats ? 0 : 1024);
         EXPECT_TRUE(eventually([&] { return isOnTelevision() != repeats; })) << repeats;
