@@ -46,7 +46,7 @@ const results = {'{success:1}': 'stored', '{success:2}': 'taken'};
 // One file's row in the uploader, and its way to the device.
 class Upload {
     constructor(file, list, texts) {
-        Object.assign(this, {file, texts, key: String(Math.random()), request: new XMLHttpRequest(), isOver: false});
+        Object.assign(this, {file, texts, key: '', request: new XMLHttpRequest(), isOver: false});
         this.row = add(list, 'li');
         add(this.row, 'span', {className: 'name', textContent: file.name});
         this.cancel = add(this.row, 'button', {textContent: '×', title: texts.cancel, ariaLabel: texts.cancel});
@@ -93,6 +93,8 @@ class Upload {
 
     post() {
         const request = this.request;
+        // Each try has its own: a question about the last one ends what is left of it, and may arrive late.
+        this.key = String(Math.random());
         request.open('POST', document.baseURI);
         request.setRequestHeader('Content-Type', 'application/octet-stream');
         request.setRequestHeader('X-File-Name', encodeURIComponent(this.file.name));
