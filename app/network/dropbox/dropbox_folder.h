@@ -17,6 +17,6 @@ class DropboxFolder : public RemoteFolder {
     const QString dropboxCurrentPath_;  // with "/" at both ends
 };
 
-// The transport of Dropbox downloads. One that is resumed begins anew.
+// The transport of Dropbox downloads. One that is resumed goes on, unless the file there has changed.
 Failure fetchFromDropbox(const DownloadRecord& record, const QString& password, DownloadFile& file,
                          std::stop_token stop);
