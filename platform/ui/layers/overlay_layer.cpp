@@ -78,7 +78,7 @@ void OverlayLayer::open(int duration) {
 void OverlayLayer::close(int duration) {
     if (std::exchange(closing_, true)) return;
     setLeaving(true);
-    if (!window()->focusWidget()) giveBackFocus();
+    giveBackFocus();
     frontChanged();
     const double from = part_;
     animation::run(
@@ -96,6 +96,7 @@ void OverlayLayer::frontChanged() {
 
 // To who had it before, unless another layer has come between.
 void OverlayLayer::giveBackFocus() {
+    if (window()->focusWidget()) return;
     OverlayLayer* front = frontIn(parentWidget());
     if (focusBefore_ && focusBefore_->isVisible() &&
         (!front || front == focusBefore_ || front->isAncestorOf(focusBefore_))) {

@@ -33,6 +33,7 @@ class OverlayLayer : public View {
     void close(int duration = animation::fade);
 
   protected:
+    void giveBackFocus();                // unless somebody has it
     virtual void appear(double part) {}  // 0 to 1 while it opens, back to 0 while it closes
     virtual void gone() {}               // before it deletes itself
     virtual void escape() {}
@@ -47,7 +48,6 @@ class OverlayLayer : public View {
 
   private:
     void setPart(double part);
-    void giveBackFocus();
     void frontChanged();
 
     Level level_;

@@ -50,6 +50,7 @@ void PresentationLayer::dismiss(std::function<void()> done) {
     done_ = std::move(done);
     close(animation::slide);
     if (QWidget* window = parentWidget()) updateAppearances(window, animation::slide);
+    giveBackFocus();  // who had it may have been hidden until now
 }
 
 void PresentationLayer::gone() {

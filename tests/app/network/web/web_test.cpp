@@ -297,6 +297,11 @@ TEST_F(WebTest, TypingGoesOnInThePageThatWasAskedFor) {
             return touch::waitFor([&] { return screen->browserView()->url().hasFragment(); }, 2000);
         })) << site.toStdString();
     }
+
+    screen->present(new ViewController);  // as a film does
+    EXPECT_TRUE(waitFor([&] { return !screen->browserView()->isVisible(); })) << "nobody could silence it";
+    screen->dismiss();
+    EXPECT_TRUE(screen->browserView()->isAncestorOf(app->window()->focusWidget()));
     openSources();
 }
 
