@@ -25,6 +25,7 @@ constexpr double READ_AHEAD = 15, READ_AHEAD_LIVE = 2;
 constexpr int64_t MISSING_END = 10 * AV_TIME_BASE;  // more is no track that is a little shorter than the others
 constexpr int64_t MOST_PASSED_OVER = 64 << 20;
 constexpr double LONGEST_REORDERING = 2;  // seconds
+constexpr int MOST_REORDERED = 16;        // pictures; those of a lecture may stand for seconds each
 constexpr int64_t LIVE_SILENCE = 2 * AV_TIME_BASE;
 
 void add_clip_info(demuxer_t& demuxer, const AVDictionary* metadata) {
@@ -197,8 +198,10 @@ double correction(const demuxer_t& demuxer, lavf_priv& priv, const AVPacket& pac
     const auto [base, kind] = priv.streams[packet.stream_index];
     // Where the container tells only when a picture is shown, FFmpeg derives the other time from the pictures before:
     // at the beginning of a new piece, from those of the old one.
+    const double distance = std::abs(double(packet.pts) - double(packet.dts));
     const bool is_wrong = packet.dts != AV_NOPTS_VALUE && packet.pts != AV_NOPTS_VALUE &&
-                          std::abs(double(packet.pts - packet.dts)) * av_q2d(base) > LONGEST_REORDERING;
+                          distance * av_q2d(base) > LONGEST_REORDERING &&
+                          distance > MOST_REORDERED * double(packet.duration);
     const int64_t time = packet.dts == AV_NOPTS_VALUE || is_wrong ? packet.pts : packet.dts;
     if (time == AV_NOPTS_VALUE || (kind != AVMEDIA_TYPE_VIDEO && kind != AVMEDIA_TYPE_AUDIO))
         return double(priv.joined.offset()) / AV_TIME_BASE;

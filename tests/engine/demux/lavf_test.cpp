@@ -228,6 +228,21 @@ TEST(Lavf, FilmsInPiecesHaveOneClock) {
     }
 }
 
+TEST(Lavf, SlidesInPiecesKeepTheirTimes) {
+    const std::string list = testing::TempDir() + "/slides.m3u8";
+    const std::string make =
+        "ffmpeg -nostdin -v error -y -f lavfi -i testsrc2=s=64x64:r=1 -t 20 -c:v libx264 "
+        "-preset ultrafast -bf 3 -b_strategy 0 " +
+        list;
+    ASSERT_EQ(std::system(make.c_str()), 0);
+    opened_file file(list);
+    ASSERT_TRUE(file);
+    const std::vector<probed_packet> pictures = read_all(file->video);
+    ASSERT_EQ(pictures.size(), 20u);
+    const auto [first, last] = std::ranges::minmax_element(pictures, {}, &probed_packet::pts);
+    EXPECT_NEAR(last->pts - first->pts, 19, 0.01);
+}
+
 TEST(Lavf, PiecesSeeTheCookiesOfTheirOwnServer) {
     const std::string folder = testing::TempDir() + "/member";
     std::filesystem::create_directories(folder);
