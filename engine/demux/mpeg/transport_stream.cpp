@@ -200,7 +200,7 @@ void transport_reader::take_program(int number) {
         ts_pid_t& state = state_of(listed.pid);
         if (listed.stream_type == STREAM_TYPE_SL_SECTION) state.descriptors_of = number;
         state.is_table = state.descriptors_of || !listed.pid;
-        if (!state.stream || !state.stream->sh)
+        if (!state.stream || !state.stream->sh || !state.stream->program)  // its list may come late
             if (track* const moved = moved_track(number, listed)) state.stream = moved;
         if (!state.stream) state.stream = &track_at(listed.pid, listed.pid);
         track& track = *state.stream;

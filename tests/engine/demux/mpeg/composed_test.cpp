@@ -159,6 +159,20 @@ TEST_F(Composed, AStreamGoesOnWhenItsStationMovesIt) {
     }
 }
 
+TEST_F(Composed, AMovedStreamGoesOnAlsoWhenItsListComesLate) {
+    constexpr int frames = 10 * FRAMES, late = 10;
+    transport station;
+    for (int i = 0; i < 2 * frames; i++) {
+        if (i == 0 || i == frames + late) station.add_programs({listed(3, i ? 0x200 : 0x100)});
+        station.add(i < frames ? 0x100 : 0x200, pes(0xC0, i, mp2_frame()));
+    }
+    stream_t* const live = station.data.stream();
+    live->end_pos = live->flags = 0;
+    const opened_file file(live, "mpegts");
+    ASSERT_TRUE(file);
+    EXPECT_GE(read_all(file->audio).size(), size_t(2 * frames - late - 1));
+}
+
 TEST_F(Composed, SoundKeepsToItsProgram) {
     transport channel;
     channel.add_programs({listed(3, 0x100, language("eng")).add(listed(3, 0x101, language("fra"))),
