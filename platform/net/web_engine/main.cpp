@@ -159,7 +159,8 @@ class TouchListener : public QObject {
         : page_(page), touched_(std::move(touched)), tapped_(std::move(tapped)) {
         qApp->installEventFilter(this);
     }
-    bool eventFilter(QObject* watched, QEvent* event) override {
+    // The engine's own objects come without what the sanitizer would know their type by.
+    __attribute__((no_sanitize("vptr"))) bool eventFilter(QObject* watched, QEvent* event) override {
         const QEvent::Type type = event->type();
         const bool comes = type == QEvent::TouchBegin || type == QEvent::MouseButtonPress || type == QEvent::KeyPress;
         const bool leaves = type == QEvent::TouchEnd || type == QEvent::MouseButtonRelease;
