@@ -127,13 +127,6 @@ QString MediaProbe::tag(const char* name) const {
     return value;
 }
 
-double MediaProbe::length() {
-    if (!context_) return 0;
-    if (context_->duration <= 0) avformat_find_stream_info(context_, nullptr);  // files without a header
-    const bool isGuess = context_->duration_estimation_method == AVFMT_DURATION_FROM_BITRATE;
-    return isGuess || context_->duration <= 0 ? 0 : double(context_->duration) / AV_TIME_BASE;
-}
-
 QImage MediaProbe::artwork() const {
     QImage image;
     for (unsigned i = 0; context_ && i < context_->nb_streams && image.isNull(); ++i) {

@@ -18,7 +18,6 @@ class MediaProbe {
 
     QString tag(const char* name) const;      // by FFmpeg's names: "title", "artist", "creation_time"...
     QString fileTag(const char* name) const;  // the same without those of tracks, which in films describe the track
-    double length();                          // seconds; 0 when nothing but the bit rate tells it
     QImage artwork() const;
     QImage thumbnail(int side);  // the middle of the first picture, square and upright
 
