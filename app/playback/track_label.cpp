@@ -273,8 +273,10 @@ std::optional<int> languageDistance(const QString& wanted, const QString& langua
     if (wanted.isEmpty() || wanted.section('-', 0, 0) != language.section('-', 0, 0)) return {};
     if (variant == other) return 0;
     if (variant.isEmpty() || other.isEmpty()) return 2;
-    return (variant == u"419" && other != u"ES") || (other == u"419" && variant != u"ES") ? 1
-                                                                                          : 3;  // 419 is Latin America
+    const auto isLatinAmerica = [](const QString& one) { return one == u"419"; };
+    const bool areNeighbours =
+        (isLatinAmerica(variant) && other != u"ES") || (isLatinAmerica(other) && variant != u"ES");
+    return areNeighbours ? 1 : 3;
 }
 
 QStringList systemLanguages() {
