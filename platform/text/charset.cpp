@@ -27,7 +27,7 @@ constexpr double commonIdeograph = 14;                    // one of the thousand
 constexpr double noText = 25;                             // a byte or a control character that stands in no text
 constexpr double foreignWord = 2, mostForeignWords = 30;  // in Latin letters, where others are usual
 constexpr double otherLanguage = 0.5, mostOtherLanguage = 16;
-constexpr double certain = 14, ratherCertain = 8;
+constexpr double certain = 14;
 
 struct Encoding {
     const char* charset;
@@ -254,7 +254,7 @@ std::string statedCharset(std::string_view text) {
 CharsetGuess guessCharset(std::string_view text) {
     const std::string stated = statedCharset(text);
     const bool isDamagedUtf8 = stated == "UTF-8" && !isUtf8(text);
-    if (!stated.empty() && !isDamagedUtf8) return {stated, true, true};
+    if (!stated.empty() && !isDamagedUtf8) return {stated, true, 0};
     static std::mutex mutex;  // held for the decoders, which take longer to open than to use
     const std::lock_guard lock(mutex);
     static const std::vector<std::unique_ptr<const Decoder>> decoders = [] {
@@ -279,7 +279,7 @@ CharsetGuess guessCharset(std::string_view text) {
     const Reading& best = *std::ranges::min_element(readings, {}, &Reading::cost);
     const bool sure = std::ranges::all_of(
         readings, [&](const Reading& other) { return other.cost - best.cost > certain || other.text == best.text; });
-    return {best.charset, sure && !isDamagedUtf8, readings.front().cost - best.cost > ratherCertain};
+    return {best.charset, sure && !isDamagedUtf8, readings.front().cost - best.cost};
 }
 
 size_t unitOf(const char* charset) {

@@ -10,7 +10,7 @@ std::string statedCharset(std::string_view text);
 struct CharsetGuess {
     std::string charset;  // as iconv knows it
     bool sure;            // read in any other way, the letters would make no words
-    bool hardlyWestern;   // rather this than WINDOWS-1252, even where most texts are in that
+    double notWestern;    // how many bits speak for this rather than for WINDOWS-1252, which most texts are in
 };
 // The longer the text, the better the guess: some names are words in two languages.
 CharsetGuess guessCharset(std::string_view text);

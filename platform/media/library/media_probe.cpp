@@ -1,5 +1,6 @@
 #include "platform/media/library/media_probe.h"
 
+#include <QLocale>
 #include <QScopeGuard>
 #include <algorithm>
 #include <cmath>
@@ -42,10 +43,50 @@ bool isLatin(const QByteArray& text) {
     return true;
 }
 
-// A title alone may be a word in several languages: most likely it is a western one.
+// What old texts in this language are written in, unless that is the western charset.
+std::string_view usualCharset(QLocale::Language language) {
+    switch (language) {
+        case QLocale::Bosnian:
+        case QLocale::Croatian:
+        case QLocale::Czech:
+        case QLocale::Hungarian:
+        case QLocale::Polish:
+        case QLocale::Romanian:
+        case QLocale::Serbian:
+        case QLocale::Slovak:
+        case QLocale::Slovenian:
+            return "WINDOWS-1250";
+        case QLocale::Estonian:
+        case QLocale::Latvian:
+        case QLocale::Lithuanian:
+            return "WINDOWS-1257";
+        default:
+            return {};
+    }
+}
+
+// Many read their desktop in English, and dates as at home.
+bool isOfUser(std::string_view charset) {
+    if (charset == "ISO-8859-2") charset = "WINDOWS-1250";  // the same languages, on other systems
+    const QLocale locales[] = {QLocale::system(), QLocale(qEnvironmentVariable("LC_TIME")),
+                               QLocale(qEnvironmentVariable("LANG"))};
+    return std::ranges::any_of(locales,
+                               [charset](const QLocale& locale) { return usualCharset(locale.language()) == charset; });
+}
+
+// A title alone may be a word in several languages: most likely it is a western one, or one of the user's.
 QByteArray charsetOf(const QByteArray& texts) {
     const CharsetGuess guess = guessCharset(texts.toStdString());
-    return guess.hardlyWestern || !isLatin(texts) ? QByteArray::fromStdString(guess.charset) : "WINDOWS-1252";
+    const bool isOurs = isOfUser(guess.charset);
+    // Of the western languages, only Icelandic looks like Turkish.
+    const bool isLikely =
+        isOurs || (guess.charset == "WINDOWS-1254" && QLocale::system().language() != QLocale::Icelandic);
+    // However often they come, "û" and "é" are French: those who write "ű" or "ū" have other letters beside them.
+    const bool isFrench = !isLikely && std::ranges::all_of(texts, [](char one) {
+        return uint8_t(one) < 0x80 || one == '\xFB' || one == '\xE9' || one == '\xC9';
+    });
+    const bool isOther = guess.sure || guess.notWestern > (isLikely ? 8 : 22) || !isLatin(texts);
+    return isOther && !isFrench ? QByteArray::fromStdString(guess.charset) : "WINDOWS-1252";
 }
 
 bool decodeFirstPicture(AVFormatContext& context, const AVStream& stream, AVFrame& frame) {

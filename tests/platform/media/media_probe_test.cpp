@@ -46,6 +46,7 @@ TEST(MediaProbe, ReadsTheTagsOfOneFileInOneEncoding) {
     const struct {
         const char* charset;
         QString title, artist;
+        const char* dates = "C";  // as at home, whatever the desktop's language
     } songs[] = {
         {"WINDOWS-1251", "Я", "Земфира"},
         {"GB18030", "红豆", "Faye Wong"},
@@ -53,13 +54,19 @@ TEST(MediaProbe, ReadsTheTagsOfOneFileInOneEncoding) {
         {"WINDOWS-1252", "Zoé", "Zoé"},
         {"WINDOWS-1252", "Mø", "Mø"},
         {"WINDOWS-1252", "Øer i regn", "Peter Belli"},
+        {"WINDOWS-1252", "Brûle", "Soprano"},
+        {"WINDOWS-1252", "Une nuit d'août", "Michel Sardou"},
+        {"WINDOWS-1252", "Concerto pour flûte", "La Flûte enchantée"},
+        {"WINDOWS-1254", "Aşk", "Hande Yener"},
         {"WINDOWS-1250", "Jaki kolor wybrać chcesz", "Czesław Niemen"},
+        {"WINDOWS-1250", "Małgośka", "Maryla Rodowicz", "pl_PL.UTF-8"},
     };
     const auto frame = [](const char* name, const QByteArray& text) {
         return name + QByteArray("\0\0\0", 3) + char(text.size() + 1) + QByteArray("\0\0\0", 3) + text;
     };
     const QTemporaryDir folder;
-    for (const auto& [charset, title, artist] : songs) {
+    for (const auto& [charset, title, artist, dates] : songs) {
+        qputenv("LC_TIME", dates);
         const QByteArray frames = frame("TIT2", *TextEncodings::encode(title, charset)) +
                                   frame("TPE1", *TextEncodings::encode(artist, charset));
         QFile file(folder.filePath("song.mp3"));
