@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <cstdlib>
 #include <map>
+#include <vector>
 
 class joined_times {
   public:
@@ -14,35 +15,52 @@ class joined_times {
     // Where nothing came of any track for longer than `silence`, it is left out.
     int64_t offset(int track, int64_t time, int64_t duration, int64_t silence = gap) {
         if (tracks_.empty()) latest_ = time;
-        const auto [entry, is_first] = tracks_.try_emplace(track, track_state{latest_ - gap, latest_, offset_});
+        const size_t last = offsets_.size() - 1;
+        const auto [entry, is_first] = tracks_.try_emplace(track, track_state{latest_ - gap, 0, last});
         track_state& state = entry->second;
-        // Another track was there before.
-        const auto distance = [&](int64_t offset) { return std::abs(time + offset - state.next); };
-        if (distance(offset_) < distance(state.offset)) state.offset = offset_;
-        // Decoding never goes back, and no track is far ahead of the others. Pictures may be sent seconds before their
-        // sound, so that only a track's own last packet tells how much is missing.
-        const auto fits = [&](int64_t offset) {
-            const int64_t missing = time + offset - state.next - (latest_ - state.latest);
-            return time + offset > state.next - gap / 20 && time + offset < latest_ + gap &&
-                   (is_first || missing < silence);
+        // Another track was there before. Where each has a list of its own, it may be pieces further by now. Behind
+        // advertisements in the film's place, its clock suits all of its later pieces: the first of them comes next.
+        const size_t own = state.piece;
+        const auto distance = [&](size_t piece) { return std::abs(time + offsets_[piece] - state.next); };
+        for (size_t piece = own + 1; piece <= last && state.piece == own; piece++)
+            if (distance(piece) + (piece > own + 1 ? gap / 20 : 0) < distance(own) &&
+                (piece == last || distance(piece) < gap / 5))
+                state.piece = piece;
+        // Decoding never goes back, unless the others have begun a piece before this track had ended. No track is far
+        // ahead of the others. Pictures may be sent seconds before their sound.
+        const auto fits = [&](size_t piece) {
+            const int64_t there = time + offsets_[piece];
+            return there > state.next - (piece == own ? gap / 20 : gap / 5) && there < latest_ + gap &&
+                   (is_first || there - latest_ + state.lag < silence);
         };
-        if (!fits(state.offset)) {
-            if (!fits(offset_)) offset_ = state.next - time;
-            state.offset = offset_;
+        if (!fits(state.piece)) {
+            // Another track may have ended a little later.
+            if (!fits(last)) offsets_.push_back(std::max(state.next, latest_ - state.lag) - time);
+            state.piece = offsets_.size() - 1;
         }
-        state.next = time + state.offset + duration;
-        state.latest = latest_ = std::max(latest_, state.next);
-        return state.offset;
+        const int64_t offset = offsets_[state.piece];
+        state.next = time + offset + duration;
+        latest_ = std::max(latest_, state.next);
+        state.lag = std::min(latest_ - state.next, state.lag + duration);
+        return offset;
     }
-    int64_t offset() const { return offset_; }  // for subtitles
-    void restart() { *this = {}; }              // behind a seek
+    // Is that a time at which this track may go on without a new piece?
+    bool continues(int track, int64_t time) const {
+        const auto found = tracks_.find(track);
+        if (found == tracks_.end()) return false;
+        const int64_t there = time + offsets_[found->second.piece];
+        return there > found->second.next - gap / 20 && there < latest_ + gap;
+    }
+    int64_t offset() const { return offsets_.back(); }  // for subtitles
+    void restart() { *this = {}; }                      // behind a seek
 
   private:
     struct track_state {
-        int64_t next;    // when its next packet is expected
-        int64_t latest;  // of all tracks, when its last one came
-        int64_t offset;
+        int64_t next;  // when its next packet is expected
+        int64_t lag;   // how far it usually is behind the others; a picture comes late before a pause
+        size_t piece;
     };
     std::map<int, track_state> tracks_;
-    int64_t latest_ = 0, offset_ = 0;
+    std::vector<int64_t> offsets_{0};  // of the pieces, in their order
+    int64_t latest_ = 0;
 };

@@ -199,13 +199,16 @@ double correction(const demuxer_t& demuxer, lavf_priv& priv, const AVPacket& pac
     // Where the container tells only when a picture is shown, FFmpeg derives the other time from the pictures before:
     // at the beginning of a new piece, from those of the old one.
     const double distance = std::abs(double(packet.pts) - double(packet.dts));
+    const auto microseconds = [base = base](int64_t value) { return av_rescale_q(value, base, AV_TIME_BASE_Q); };
+    const auto continues = [&](int64_t time) { return priv.joined.continues(packet.stream_index, microseconds(time)); };
     const bool is_wrong = packet.dts != AV_NOPTS_VALUE && packet.pts != AV_NOPTS_VALUE &&
                           distance * av_q2d(base) > LONGEST_REORDERING &&
-                          distance > MOST_REORDERED * double(packet.duration);
+                          distance > MOST_REORDERED * double(packet.duration) &&
+                          // Or a picture stood for long.
+                          !(packet.dts < packet.pts && continues(packet.dts) && continues(packet.pts));
     const int64_t time = packet.dts == AV_NOPTS_VALUE || is_wrong ? packet.pts : packet.dts;
     if (time == AV_NOPTS_VALUE || (kind != AVMEDIA_TYPE_VIDEO && kind != AVMEDIA_TYPE_AUDIO))
         return double(priv.joined.offset()) / AV_TIME_BASE;
-    const auto microseconds = [base = base](int64_t value) { return av_rescale_q(value, base, AV_TIME_BASE_Q); };
     // What a broadcast has dropped meanwhile would be waited for.
     const int64_t silence = demuxer.seekable ? joined_times::gap : LIVE_SILENCE;
     return double(priv.joined.offset(packet.stream_index, microseconds(time), microseconds(packet.duration), silence)) /

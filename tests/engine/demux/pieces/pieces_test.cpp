@@ -179,6 +179,25 @@ TEST(CodecTags, PlainSamplesAreNamedByTheirSize) {
     EXPECT_EQ(mp_stream_codec_id(sh, true), AV_CODEC_ID_PCM_F64LE);
 }
 
+TEST(JoinedTimes, TracksMeetBehindAnAdvertisementWhosePicturesEndFirst) {
+    constexpr int64_t second = 1'000'000, step = 40'000;
+    joined_times times;
+    const auto offset_behind = [&](int track, int64_t begin, int64_t length) {
+        int64_t offset = 0;
+        for (int64_t time = begin; time < begin + length; time += step) offset = times.offset(track, time, step);
+        return offset;
+    };
+    for (const int piece : {0, 1, 2}) {
+        const bool is_film = piece != 1;
+        const int64_t begin = is_film ? (100 + 4 * piece) * second : 0;
+        for (int64_t at = 0; at < 8 * second; at += second) {
+            const int64_t pictures = is_film || at < 6 * second ? offset_behind(0, begin + at, second) : 0;
+            const int64_t sound = offset_behind(1, begin + at, second);
+            EXPECT_TRUE(!pictures || pictures == sound) << "in piece " << piece << ", at " << at;
+        }
+    }
+}
+
 TEST(JoinedTimes, SoundStaysWithPicturesThatAreSentEarlier) {
     constexpr int64_t second = 1'000'000, step = 40'000, silence = 2 * second;
     for (const int64_t ahead : {second / 2, 3 * second}) {
