@@ -55,12 +55,15 @@ QStringList balancedLines(const QString& paragraph, const QFont& font, double wi
     return lines;
 }
 
-// An Arabic line may begin with a Latin name, and an English one may quote an Arabic word: most words tell.
+// An Arabic line may begin with a Latin name or have a long one, and an English one may quote an Arabic word. Behind
+// its first word, an English line goes on in small letters, and a name doesn't.
 bool readsFromRight(const QString& paragraph) {
     int right = 0, left = 0;
     for (const QString& word : paragraph.split(' '))
         (word.isRightToLeft() ? right : left) += std::ranges::any_of(word, [](QChar c) { return c.isLetter(); });
-    return right > 0 && right >= left;
+    const auto latin = std::ranges::find_if(paragraph, [](QChar c) { return c.direction() == QChar::DirL; });
+    const bool hasName = latin != paragraph.end() && latin->isUpper();
+    return right > 0 && (right >= left || (paragraph.isRightToLeft() && hasName));
 }
 
 // A line's letters as they stand beside each other, around x = 0 and above and below the baseline.

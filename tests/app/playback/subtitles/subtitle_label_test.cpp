@@ -77,10 +77,12 @@ QImage picture(const QString& text) {
 
 }  // namespace
 
-TEST(SubtitleLabelTest, ReadsFromWhereMostWordsDo) {
+TEST(SubtitleLabelTest, ReadsFromWhereItsLanguageDoes) {
     const QString fromLeft("\u200E"), fromRight("\u200F");
-    for (const char* line : {"BBC كل يوم", "من BBC"}) EXPECT_EQ(picture(line), picture(fromRight + line)) << line;
-    EXPECT_EQ(picture("شكرا is thanks"), picture(fromLeft + "شكرا is thanks"));
+    for (const char* line : {"BBC كل يوم", "من BBC", "ראית את The Lord of the Rings?"})
+        EXPECT_EQ(picture(line), picture(fromRight + line)) << line;
+    for (const char* line : {"شكرا is thanks", "Say شكرا for thanks"})
+        EXPECT_EQ(picture(line), picture(fromLeft + line)) << line;
 }
 
 TEST(SubtitleLabelTest, BreaksNoWordThatFits) {
