@@ -113,7 +113,8 @@ ScrollView::ScrollView(QWidget* parent)
         return isThrown_ && isMoving() && std::abs(x_.velocity) + std::abs(y_.velocity) > 60;
     };
     connect(pan_, &PanRecognizer::panBegan, this, [this] {
-        ahead_ = paging_ && isMoving() ? QPointF(x_.target, y_.target) - offset_ : QPointF();
+        page_ = paging_ && isMoving() ? QPointF(x_.target, y_.target) : offset_;
+        drawn_ = {};
         stopMotion();
         dragging_ = true;
         dragStart_ = offset_;
@@ -128,6 +129,8 @@ ScrollView::ScrollView(QWidget* parent)
         if (axes_ & Qt::Vertical) {
             offset.setY(stretched(wanted.y(), start(Qt::Vertical), end(Qt::Vertical), height()));
         }
+        const QPointF drawn = kept(offset) - dragStart_;
+        if (drawn.manhattanLength() > drawn_.manhattanLength()) drawn_ = drawn;
         moveTo(offset);
     });
     connect(pan_, &PanRecognizer::panEnded, this, [this](QPointF velocity) {
@@ -247,19 +250,17 @@ void ScrollView::scrollToShow(const QRectF& rect, bool animated) {
 void ScrollView::release(QPointF velocity) {
     isThrown_ = true;
     const QPointF home = kept(offset_);
-    auto begin = [&](Axis& axis, double offset, double home, double speed, double size, double ahead) {
+    auto begin = [&](Axis& axis, double offset, double home, double speed, double size, double from, double drawn) {
         axis = {.velocity = speed, .target = home, .homing = offset != home};
         if (!paging_ || size <= 0) return;
-        // Each flick turns one page, however short or hard it is, also while the last one is on its way.
-        const double place = (offset + ahead) / size;
-        const double page = std::abs(speed) < flick ? std::round(offset / size)
-                            : speed > 0             ? std::ceil(place)
-                                                    : std::floor(place);
-        axis.target = page * size;
+        // Each flick turns one page, however short or hard it is, also while the last one is on its way. Whoever has
+        // drawn a page into sight and throws it back turns none.
+        const double turn = speed * drawn < 0 ? 0 : speed > 0 ? 1 : -1;
+        axis.target = (std::abs(speed) < flick ? std::round(offset / size) : std::round(from / size) + turn) * size;
         axis.homing = true;
     };
-    if (axes_ & Qt::Horizontal) begin(x_, offset_.x(), home.x(), velocity.x(), width(), ahead_.x());
-    if (axes_ & Qt::Vertical) begin(y_, offset_.y(), home.y(), velocity.y(), height(), ahead_.y());
+    if (axes_ & Qt::Horizontal) begin(x_, offset_.x(), home.x(), velocity.x(), width(), page_.x(), drawn_.x());
+    if (axes_ & Qt::Vertical) begin(y_, offset_.y(), home.y(), velocity.y(), height(), page_.y(), drawn_.y());
     if (paging_) {
         const QPointF target = kept({x_.target, y_.target});
         x_.target = target.x();

@@ -77,7 +77,8 @@ class ScrollView : public View {
     Qt::Orientations axes_ = Qt::Vertical;
     QSizeF contentSize_;
     QPointF offset_, dragStart_;
-    QPointF ahead_;  // how far a page still had to go when a finger took it
+    QPointF page_;   // that was there, or on its way, when a finger took it
+    QPointF drawn_;  // how far from there it has been at most
     int topInset_ = 0;
     bool dragging_ = false;
     bool paging_ = false;

@@ -230,6 +230,20 @@ TEST_F(PhotosTest, TurnByOneForEachFlick) {
     drag(-300, 2000);
     ASSERT_TRUE(touch::waitFor([&] { return !pager->isMoving(); }));
     EXPECT_EQ(viewer->title(), "3 of 5");
+
+    {
+        touch::StoppedTime time;
+        QWindow* window = pager->window()->windowHandle();
+        QTest::mousePress(window, Qt::LeftButton, {}, touch::inWindow(pager, {600, 300}));
+        for (const int x : {500, 400, 300, 400, 500, 620}) {
+            time.pass(40);
+            QTest::mouseMove(window, touch::inWindow(pager, {x, 300}));
+            touch::settle();
+        }
+        QTest::mouseRelease(window, Qt::LeftButton, {}, touch::inWindow(pager, {620, 300}));
+    }
+    ASSERT_TRUE(touch::waitFor([&] { return !pager->isMoving(); }));
+    EXPECT_EQ(viewer->title(), "3 of 5") << "the next one was only looked at";
 }
 
 TEST_F(PhotosTest, TurnByTheNotchAndByTheSwipe) {
