@@ -180,6 +180,13 @@ DiskAnswer<quint64> sizeOf(const QString& path) {
     return ask<quint64>(path, 0, [](const struct stat& status) { return quint64(status.st_size); });
 }
 
+DiskAnswer<bool> isBeingWritten(const QString& path) {
+    constexpr time_t longestPause = 10;  // as the engine has it
+    return ask<bool>(path, false, [](const struct stat& status) {
+        return std::abs(time(nullptr) - status.st_mtime) < longestPause;
+    });
+}
+
 qint64 identityOf(const QString& path) {
     struct statx file {};
     const bool isThere = statx(AT_FDCWD, pathOnDisk(path).constData(), 0, STATX_BTIME, &file) == 0;

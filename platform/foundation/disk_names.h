@@ -45,7 +45,8 @@ enum class Kind { nothing, file, folder, other };
 DiskAnswer<Kind> kindOf(const QString& path);
 bool isSurely(Kind kind, const QString& path);  // not as long as that isn't known
 DiskAnswer<bool> exists(const QString& path);
-DiskAnswer<quint64> sizeOf(const QString& path);  // 0 when there is no such file
+DiskAnswer<quint64> sizeOf(const QString& path);       // 0 when there is no such file
+DiskAnswer<bool> isBeingWritten(const QString& path);  // within the last seconds, so that there may be more to come
 // The same for a file that grows or gets another name, and not for another one in its place. 0 when nobody knows.
 qint64 identityOf(const QString& path);
 std::unique_ptr<QFile> open(const QString& path);  // for reading; on failure it isn't open

@@ -8,6 +8,7 @@
 #include "engine/control/system_player_subtitles.h"
 #include "engine/subtitles/markup.h"
 #include "platform/foundation/background.h"
+#include "platform/foundation/disk_names.h"
 #include "platform/foundation/paths.h"
 
 namespace {
@@ -82,9 +83,16 @@ void SystemPlayback::open(const PlayItem& item, double position, const Adjustmen
     on(&MoviePlayer::ended, [this, position] {
         // The engine can say why there was nothing to see or hear.
         const bool hasPlayed = hasShown_ || this->position() > position + 0.05;
-        // Or it waits for whoever still writes this file.
-        const bool isCut = item_.local && !isAudioOnly() && this->position() < length() - 1;
-        hasPlayed && !isCut ? emit ended() : emit handsOver(Way::engine);
+        if (!hasPlayed) return emit handsOver(Way::engine);
+        if (!item_.local || isAudioOnly() || this->position() >= length() - 1) return emit ended();
+        // Or it waits for whoever still writes this file. In others, some track goes on after the pictures.
+        const auto isBeingWritten = [path = Paths::fromUrl(item_.url)] {
+            return DiskNames::isBeingWritten(path).untilKnown(false);
+        };
+        runInBackground(this, isBeingWritten, [this, serial = serial_, end = this->position()](bool isCut) {
+            if (serial != serial_ || this->position() < end) return;  // somebody has gone back meanwhile
+            isCut ? emit handsOver(Way::engine) : emit ended();
+        });
     });
     on(&MoviePlayer::pictureDue, [this](const MoviePicture& picture) {
         hasShown_ = true;

@@ -469,6 +469,17 @@ TEST_F(WaysTest, AFilmThatIsStillCopiedGoesOnWithItsRest) {
     EXPECT_TRUE(showsPast(23));
 }
 
+TEST_F(WaysTest, AFilmEndsWithItsPicturesThoughAnotherSoundIsLonger) {
+    QFile file(film("convert/longer_sound.mp4"));
+    ASSERT_TRUE(file.open(QIODevice::ReadWrite));
+    ASSERT_TRUE(file.setFileTime(QDateTime::currentDateTime().addDays(-1), QFile::FileModificationTime));
+    play({.playlist = {file.fileName()}, .start = 4});
+    ASSERT_TRUE(playsBy(Way::system));
+    ASSERT_TRUE(showsPast(4.5));
+    ASSERT_TRUE(eventually([] { return session().way() == Way::engine || session().position() < 2; }));
+    EXPECT_EQ(session().way(), Way::system) << "it is repeated";
+}
+
 TEST_F(WaysTest, NoFilmBeginsWhereAnotherOneOfItsNameWasLeft) {
     const QString path = film("long.mkv", "video.mkv");
     play({.playlist = {path}, .start = 100});
