@@ -18,6 +18,12 @@ constexpr std::pair<const char*, const char*> otherNames[] = {
     {"latino", "es-419"},
     {"latin american", "es-419"},
     {"farsi", "fa"},
+    {"esp", "es"},
+    {"ptbr", "pt-BR"},
+    {"gr", "el"},
+    {"vn", "vi"},
+    {"ua", "uk"},
+    {"dk", "da"},
     {"flemish", "nl-BE"},
     {"norwegian", "nb"},
     {"norsk", "nb"},
@@ -90,10 +96,17 @@ QList<Word> wordsOf(const QString& text) {
     return words;
 }
 
+// Not every keyboard has the accents of a name: "Espanol".
+QString withoutAccents(const QString& name) {
+    QString plain = name.normalized(QString::NormalizationForm_D);
+    plain.removeIf([](QChar one) { return one >= u'\u0300' && one <= u'\u036F'; });
+    return plain;
+}
+
 QString joined(const QList<Word>& words) {
     QStringList texts;
     for (const Word& word : words) texts << word.text;
-    return texts.join(' ');
+    return withoutAccents(texts.join(' '));
 }
 
 QHash<QString, QString> namedLanguages() {
@@ -130,7 +143,8 @@ QString languageNamed(const QString& name, bool mayBeCode) {
     const QLocale::Language code =
         isCode ? QLocale::codeToLanguage(name, QLocale::ISO639Part1 | QLocale::ISO639Alpha3) : QLocale::AnyLanguage;
     if (code == QLocale::SichuanYi) return {};
-    return code == QLocale::AnyLanguage || name == u"sc" ? names.value(name) : QLocale::languageToCode(code);
+    return code == QLocale::AnyLanguage || name == u"sc" ? names.value(withoutAccents(name))
+                                                         : QLocale::languageToCode(code);
 }
 
 // Empty when it has other signs too. A single one may stand for anything, such as the second part of three.
@@ -243,9 +257,16 @@ TrackLabel TrackLabel::of(const QString& text) {
     const qsizetype bracket = std::max(text.lastIndexOf('['), text.lastIndexOf('('));
     if (bracket > 0 && (text.endsWith(']') || text.endsWith(')'))) {
         const auto inBracket = wordsOf(text.mid(bracket));
+        const QString told = read(inBracket).label.language;
+        // "PT-BR SDH (Portuguese)", "IT SDH (Italian)", "PT-PT (SDH)" begin with a code, and tell more in their order.
+        QList<Word> coded = words;
+        coded[0].isApart = true;
+        QList<Word> beforeBracket = coded.first(words.size() - inBracket.size());
+        const QString code = takeLanguage(beforeBracket);
+        if (told.isEmpty() ? code.contains('-') : languageDistance(told, code).has_value()) return read(coded).label;
         const auto title = read(words.first(words.size() - inBracket.size())).label, whole = read(words).label;
-        const bool saysMore = !title.language.isEmpty() && whole.name == title.name &&
-                              !languageDistance(read(inBracket).label.language, whole.language);
+        const bool saysMore =
+            !title.language.isEmpty() && whole.name == title.name && !languageDistance(told, whole.language);
         if (!saysMore) std::ranges::rotate(words, words.end() - inBracket.size());
     } else if (words.size() == 1 || words[1].isApart) {
         words[0].isApart = true;

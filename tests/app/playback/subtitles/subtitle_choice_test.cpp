@@ -51,6 +51,8 @@ const FileCase fileCases[] = {
     {"Film.mkv", "Film.mkv.srt, Film.mkv.fr.srt, Film.utf8.srt, Film.avi.srt, Film.mkv 2.srt",
      "*Film.mkv.srt, Film.mkv.fr.srt, Film.utf8.srt"},
     {"Film.mkv", "Film.JPSC.srt, Film.ja.tv.srt, Film.tc.ass", "*Film.ja.tv.srt, Film.JPSC.srt, Film.tc.ass"},
+    {"Film.mkv", "Film.Espanol.srt, Film.Turkce.srt, Film.ptbr.srt, Film.gr.srt, Film.ua.srt",
+     "*Film.Espanol.srt, Film.gr.srt, Film.ptbr.srt, Film.Turkce.srt, Film.ua.srt"},
     {"The.mkv", "The Brazil Job.srt, The.Brazil.srt, The French Guiana.srt, The 中.srt, The.英雄.srt", ""},
     {"S01E02.mkv", "S01E01.mkv, S01E01.de.srt, S01E02.en.srt, S01E03.de.srt", "*S01E02.en.srt"},
 };
@@ -156,6 +158,7 @@ TEST(SubtitleChoice, BeginsInALanguageThatIsUnderstood) {
         {"*fre", "French (CA), English (UK)", "French / English (UK)"},
         {"*fre", "French (CA), English (HI)", "French / English (HI)"},  // not in Hindi
         {"*fre", "SDH [de-AT], de-AT", "French / German AT"},
+        {"*fre", "DE SDH (German), DE (German)", "French / DE (German)"},
     };
     for (const auto& [sounds, subtitles, begins] : cases)
         EXPECT_EQ(chosen({}, tracks(sounds, subtitles), "/Films/Film.mkv"), begins) << sounds << " / " << subtitles;
