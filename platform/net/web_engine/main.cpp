@@ -7,6 +7,7 @@
 #include <QCoreApplication>
 #include <QElapsedTimer>
 #include <QHideEvent>
+#include <QLocale>
 #include <QPointer>
 #include <QStackedWidget>
 #include <QTimer>
@@ -66,6 +67,17 @@ QWebEngineScript tellClicks() {
     return inEachFrame(QWebEngineScript::DocumentCreation, code.arg(signOfClicks()));
 }
 
+// Sites choose theirs by it, and the engine names none: "es-MX,es;q=0.9".
+QString languagesOfUser() {
+    QStringList languages;
+    for (const QString& name : QLocale::system().uiLanguages())
+        if (name != u"C" && name.count('-') < 2) languages << name << name.section('-', 0, 0);  // no site knows scripts
+    languages.removeDuplicates();
+    for (qsizetype i = 1; i < languages.size(); i++)
+        languages[i] += ";q=" + QString::number(std::max(1 - i / 10., 0.1));
+    return languages.join(',');
+}
+
 // It holds the screen up, so whatever needn't be loaded or waited for is left out.
 QWebEngineProfile* startEngine(const QString& folder) {
     // The sandbox ends the process rather than work for root.
@@ -84,6 +96,7 @@ QWebEngineProfile* startEngine(const QString& folder) {
     if (wasChecked) qunsetenv("QT_OPENGL_NO_SANITY_CHECK");
     profile->setPersistentStoragePath(folder);
     profile->setCachePath(folder + "/cache");
+    profile->setHttpAcceptLanguage(languagesOfUser());
     profile->scripts()->insert({keepTypingInSight(), tellClicks()});
     std::setlocale(LC_NUMERIC, "C");  // whatever the engine has made of it, numbers in files keep their point
     return profile;
