@@ -19,6 +19,10 @@ bool isAccent(QChar one) {
     return std::ranges::any_of(ranges, [=](const auto& range) { return one >= range.first && one <= range.second; });
 }
 
+// Most keyboards lack some letters of other countries, and French ones even "œ".
+constexpr std::pair<QStringView, QStringView> letters[] = {{u"ı", u"i"},  {u"ł", u"l"},  {u"đ", u"d"}, {u"ø", u"o"},
+                                                           {u"œ", u"oe"}, {u"æ", u"ae"}, {u"ß", u"ss"}};
+
 // Arabic and Persian keyboards have other signs for the same letter.
 QChar usual(QChar one) {
     if (one == u'\u064A' || one == u'\u0649') return u'\u06CC';
@@ -56,6 +60,7 @@ bool nameContains(const QString& name, const QString& text) {
         QString simple = text.normalized(QString::NormalizationForm_KD);
         simple.removeIf(isAccent);
         std::ranges::transform(simple, simple.begin(), usual);
+        for (const auto& [letter, plain] : letters) simple.replace(letter[0], plain.toString(), Qt::CaseInsensitive);
         return simple;
     };
     const QString simple = withoutAccents(name);

@@ -79,8 +79,9 @@ TEST(FileEntryTest, ReadAndSearch) {
     for (const char* text : {"CAF\u00c9", "cafe"}) EXPECT_EQ(search(text), "Cafe\u0301/ Caf\u00e9s/") << text;
     QDir().mkpath(path("Bj\u00f6rk"));
     for (const char* text : {"BJ\u00d6RK", "bjork"}) EXPECT_EQ(search(text), "Bj\u00f6rk/") << text;
-    const std::pair<const char*, const char*> typed[] = {{"أحمد", "احمد"}, {"مدرسة", "مدرسه"}, {"كلي", "کلی"},
-                                                         {"फ़िल्म", "फिल्म"}, {"ＮＨＫ", "nhk"},  {"صفحه ۱۲", "12"}};
+    const std::pair<const char*, const char*> typed[] = {{"أحمد", "احمد"}, {"مدرسة", "مدرسه"},  {"كلي", "کلی"},
+                                                         {"फ़िल्म", "फिल्म"}, {"ＮＨＫ", "nhk"},   {"صفحه ۱۲", "12"},
+                                                         {"Łódź", "lodz"}, {"Le Cœur", "coeur"}};
     for (const auto& [name, text] : typed) {
         QDir().mkpath(path(name));
         EXPECT_EQ(search(text), std::string(name) + "/") << text;
