@@ -358,9 +358,10 @@ bool PropertyList::replace(QByteArrayView bytes) {
     }
     if (!std::exchange(settling_, true)) runInBackground([this] { settle(); });
     QFile file(path_ + ".new");
-    const bool replaced = file.open(QIODevice::WriteOnly) &&
-                          file.setPermissions(QFile::permissions(path_) | QFile::ReadOwner | QFile::WriteOwner) &&
-                          file.write(bytes.data(), bytes.size()) == bytes.size() && file.flush() &&
+    const auto rights = QFile::permissions(path_) | QFile::ReadOwner | QFile::WriteOwner;
+    const bool isOpen = file.open(QIODevice::WriteOnly, rights);
+    file.setPermissions(rights);  // they may be fewer yet, and not every disk lets us
+    const bool replaced = isOpen && file.write(bytes.data(), bytes.size()) == bytes.size() && file.flush() &&
                           std::rename((name_ + ".new").constData(), name_.constData()) == 0;
     if (!replaced) file.remove();
     return replaced;

@@ -16,6 +16,16 @@
 #include "platform/foundation/main_thread.h"
 #include "tests/support/disk.h"
 
+// On some disks all files belong to somebody else, who alone may change their rights.
+static bool isOwnedByOthers = false;
+
+extern "C" __attribute__((used)) int fchmod(int file, mode_t rights) noexcept {
+    static const auto change = reinterpret_cast<int (*)(int, mode_t)>(dlsym(RTLD_NEXT, "fchmod"));
+    if (!isOwnedByOthers) return change(file, rights);
+    errno = EPERM;
+    return -1;
+}
+
 namespace {
 
 void write(const QString& path, const QByteArray& bytes) {
@@ -152,6 +162,14 @@ TEST_F(PropertyListTest, NeverWritesOverWhatItCouldNotRead) {
     ASSERT_EQ(mknod(QFile::encodeName(closed).constData(), S_IFSOCK | 0600, 0), 0);
     EXPECT_FALSE(PropertyList::at(closed).setValue("a", 1));
     EXPECT_FALSE(QFileInfo(closed).isFile());
+}
+
+TEST_F(PropertyListTest, IsReplacedWhereNobodyMayChangeRights) {
+    const QString path = newPath();
+    isOwnedByOthers = true;
+    for (const int value : {1, 2}) EXPECT_TRUE(PropertyList::at(path).setValue("a", value));
+    isOwnedByOthers = false;
+    EXPECT_EQ(reread(path).value("a"), 2);
 }
 
 TEST_F(PropertyListTest, AFullDiskLeavesTheFileAsItWas) {
