@@ -9,6 +9,7 @@
 #include <deque>
 #include <mutex>
 
+#include "engine/base/engine_thread.h"
 #include "engine/base/mp_msg.h"
 #include "engine/base/text.h"
 #include "engine/control/engine.h"
@@ -177,6 +178,7 @@ bool mp_input_queue_cmd(mp_cmd_t cmd) {
 }
 
 std::optional<mp_cmd_t> mp_input_get_cmd(std::chrono::microseconds longest) {
+    assert_engine_thread();
     std::unique_lock lock(ring_mutex);
     const auto wanted = [] { return !ring.empty() || woken; };
     if (longest.count() < 0)

@@ -6,6 +6,7 @@
 #include <mutex>
 #include <utility>
 
+#include "engine/base/engine_thread.h"
 #include "engine/base/load_record.h"
 #include "engine/base/player_bridge.h"
 #include "engine/base/text.h"
@@ -126,6 +127,7 @@ void subtitles_uninit() {
 }
 
 void use_subtitles(std::shared_ptr<external_subtitle> file, sh_sub_t* stream, double file_start) {
+    assert_engine_thread();
     if (stream) has_track(*stream);
     subdata = file ? file->set : nullptr;
     film_start = file_start;

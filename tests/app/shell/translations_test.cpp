@@ -69,6 +69,7 @@ TEST(TranslationsTest, AreThereForEveryTextInTheCode) {
     const QRegularExpression call(
         R"re((?:localized|add(?:Switch|PasscodeSwitch|Choice|Link|Action|Input|Time))\(\s*((?:"(?:[^"\\]|\\.)*"\s*)+)[,)])re");
     const QRegularExpression seam(R"("\s*")");
+    const QRegularExpression oneOf(R"(localized\((\w+)\[[^.\n]*\]\))"), quoted(R"re("([^"]+)")re");
     int texts = 0;
     for (const char* folder : {"app", "platform"}) {
         QDirIterator files(VESMIRA_TEST_SUPPORT "/../../" + QString(folder), {"*.cpp", "*.h"}, QDir::Files,
@@ -82,6 +83,12 @@ TEST(TranslationsTest, AreThereForEveryTextInTheCode) {
                 text = text.mid(1, text.size() - 2).replace("\\n", "\n").replace("\\\"", "\"");
                 EXPECT_TRUE(russian.contains(text)) << file.fileName().toStdString() << ": " << text.toStdString();
                 ++texts;
+            }
+            for (const auto& match : oneOf.globalMatch(code)) {
+                const QRegularExpression list("\\b" + match.captured(1) + R"(\[\w*\] = \{([^}]*)\})");
+                for (const auto& text : quoted.globalMatch(list.match(code).captured(1)))
+                    EXPECT_TRUE(russian.contains(text.captured(1)))
+                        << file.fileName().toStdString() << ": " << text.captured(1).toStdString();
             }
         }
     }

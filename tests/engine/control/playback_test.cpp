@@ -560,8 +560,10 @@ TEST_F(Playback, TheRestOfADownloadIsAwaited) {
         EXPECT_FALSE(notice(player_notice::MoviePlayedDone, serial, seek ? 1 : 2));
         EXPECT_GT(engine_position, seek ? 2.4 : 0);
         EXPECT_LT(engine_position, seek ? 2.6 : 2);
-        const double seen = with_bridge([](engine_bridge& bridge) { return bridge.last_pts - bridge.first_pts; });
-        EXPECT_TRUE(seek || std::abs(seen - engine_position) < 0.2) << seen << ": pictures and sound stop together";
+        const auto stop_together = [](const engine_bridge& bridge) {
+            return std::abs(bridge.last_pts - bridge.first_pts - engine_position) < 0.2;
+        };
+        EXPECT_TRUE(seek || wait_for(patience, stop_together)) << "pictures and sound";
         std::ifstream rest(whole, std::ios::binary);
         rest.seekg(std::streamoff(std::filesystem::file_size(now)));
         std::ofstream(now, std::ios::binary | std::ios::app) << rest.rdbuf();
