@@ -253,7 +253,7 @@ TEST_F(OutputTest, AReceiverPlaysUnderOurControl) {
     ASSERT_TRUE(playsBy(Way::system));
     EXPECT_TRUE(session().isPaused());
     EXPECT_NEAR(session().position(), 30, 1);
-    EXPECT_NE(curl({address}).code, 0);
+    EXPECT_NE(curl({"--fail", address}).code, 0) << "another test may have the port by now, but not this film";
 
     screen()->output()->setCasting(true);
     ASSERT_TRUE(playsBy(Way::cast));
