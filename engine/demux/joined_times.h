@@ -45,11 +45,11 @@ class joined_times {
         return offset;
     }
     // Is that a time at which this track may go on without a new piece?
-    bool continues(int track, int64_t time) const {
+    bool continues(int track, int64_t time, int64_t silence) const {
         const auto found = tracks_.find(track);
         if (found == tracks_.end()) return false;
         const int64_t there = time + offsets_[found->second.piece];
-        return there > found->second.next - gap / 20 && there < latest_ + gap;
+        return there > found->second.next - gap / 20 && there < latest_ + silence;
     }
     int64_t offset() const { return offsets_.back(); }  // for subtitles
     void restart() { *this = {}; }                      // behind a seek

@@ -200,7 +200,12 @@ double correction(const demuxer_t& demuxer, lavf_priv& priv, const AVPacket& pac
     // at the beginning of a new piece, from those of the old one.
     const double distance = std::abs(double(packet.pts) - double(packet.dts));
     const auto microseconds = [base = base](int64_t value) { return av_rescale_q(value, base, AV_TIME_BASE_Q); };
-    const auto continues = [&](int64_t time) { return priv.joined.continues(packet.stream_index, microseconds(time)); };
+    // What a broadcast has dropped meanwhile would be waited for.
+    const int64_t silence = demuxer.seekable ? joined_times::gap : LIVE_SILENCE;
+    const int64_t longest = packet.flags & AV_PKT_FLAG_KEY ? silence : joined_times::gap;  // a piece begins with one
+    const auto continues = [&](int64_t time) {
+        return priv.joined.continues(packet.stream_index, microseconds(time), longest);
+    };
     const bool is_wrong = packet.dts != AV_NOPTS_VALUE && packet.pts != AV_NOPTS_VALUE &&
                           distance * av_q2d(base) > LONGEST_REORDERING &&
                           distance > MOST_REORDERED * double(packet.duration) &&
@@ -209,8 +214,6 @@ double correction(const demuxer_t& demuxer, lavf_priv& priv, const AVPacket& pac
     const int64_t time = packet.dts == AV_NOPTS_VALUE || is_wrong ? packet.pts : packet.dts;
     if (time == AV_NOPTS_VALUE || (kind != AVMEDIA_TYPE_VIDEO && kind != AVMEDIA_TYPE_AUDIO))
         return double(priv.joined.offset()) / AV_TIME_BASE;
-    // What a broadcast has dropped meanwhile would be waited for.
-    const int64_t silence = demuxer.seekable ? joined_times::gap : LIVE_SILENCE;
     return double(priv.joined.offset(packet.stream_index, microseconds(time), microseconds(packet.duration), silence)) /
            AV_TIME_BASE;
 }
