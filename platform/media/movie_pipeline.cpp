@@ -28,6 +28,7 @@ void MoviePipeline::seek(double position) {
         lane->isReady = lane->hasEnded = false;
     }
     waitingBytes = 0;
+    picturesEnd = 0;
     pictures.clear();
     wayThere.reset();
     soundLeads = hasPassedOn = false;
@@ -159,6 +160,8 @@ void MoviePipeline::keep(libav::Packet packet) {
             lane->packets.push_back({nullptr, time});
             continue;
         }
+        if (lane == &video && packet->pts != AV_NOPTS_VALUE)
+            picturesEnd = std::max(picturesEnd, file.seconds(lane->track, av_sat_add64(packet->pts, packet->duration)));
         waitingBytes += size_t(packet->size) + packetOverhead;
         return lane->packets.push_back({std::move(packet), time});
     }

@@ -52,6 +52,7 @@ struct MoviePipeline {
     bool soundLeads = false;  // and sets the clock's speed
     Lane video, audio;
     std::vector<MovieFile::Place> places;  // found by another reading of the file
+    double picturesEnd = 0;                // of those that were read: the last one of a slide show stands for seconds
     size_t waitingBytes = 0;
     std::condition_variable wakeReader;
     std::deque<MoviePicture> pictures;

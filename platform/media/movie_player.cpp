@@ -166,7 +166,7 @@ void MoviePlayer::checkEnd() {
     if (!pipeline_->clock.isRunning() || !pipeline_->pictures.empty()) return;
     if ((video.isUsed() && !video.hasEnded) || (audio.isUsed() && !audio.hasEnded)) return;
     // The last picture has its time too.
-    double end = video.isUsed() ? lastShown_ + 1 / std::max(info_.frameRate, 1.0) : 0;
+    double end = video.isUsed() ? std::max(lastShown_ + 1 / std::max(info_.frameRate, 1.0), pipeline_->picturesEnd) : 0;
     if (std::isfinite(pipeline_->request.end)) end = pipeline_->request.end;
     if (end > pipeline_->position() + 0.001) return lookAt(end);
     if (std::exchange(endedAfter_, pipeline_->seeks) == pipeline_->seeks) return;

@@ -37,6 +37,7 @@ sample(convert/slides.mp4 -f lavfi -i testsrc2=s=160x90:r=0.2:d=40 -f lavfi -i s
 sample(convert/short_sound.mp4 -f lavfi -i testsrc2=s=160x90:r=25:d=40 -f lavfi -i sine=d=0.5 -pix_fmt yuv420p -c:v libx264)
 sample(convert/longer_sound.mp4 -f lavfi -i testsrc2=s=160x90:r=25:d=5 -f lavfi -i sine=d=5 -f lavfi -i sine=d=8
        -map 0 -map 1 -map 2 -pix_fmt yuv420p -c:v libx264)
+sample(convert/two_slides.mp4 -f lavfi -i testsrc2=s=160x90:r=1/3:d=6 -pix_fmt yuv420p -c:v libx264)
 sample(convert/late_sound.mp4 -f lavfi -i testsrc2=s=160x90:r=25:d=8 -itsoffset 4 -f lavfi -i sine=d=4 -pix_fmt yuv420p
     -c:v libx264 -c:a ac3)
 sample(convert/message.mp4 -i ${media_folder}/convert/film.mkv -c copy

@@ -469,15 +469,24 @@ TEST_F(WaysTest, AFilmThatIsStillCopiedGoesOnWithItsRest) {
     EXPECT_TRUE(showsPast(23));
 }
 
-TEST_F(WaysTest, AFilmEndsWithItsPicturesThoughAnotherSoundIsLonger) {
-    QFile file(film("convert/longer_sound.mp4"));
-    ASSERT_TRUE(file.open(QIODevice::ReadWrite));
-    ASSERT_TRUE(file.setFileTime(QDateTime::currentDateTime().addDays(-1), QFile::FileModificationTime));
-    play({.playlist = {file.fileName()}, .start = 4});
-    ASSERT_TRUE(playsBy(Way::system));
-    ASSERT_TRUE(showsPast(4.5));
-    ASSERT_TRUE(eventually([] { return session().way() == Way::engine || session().position() < 2; }));
-    EXPECT_EQ(session().way(), Way::system) << "it is repeated";
+TEST_F(WaysTest, AFilmEndsWithItsLastPicture) {
+    // Another sound is longer, or that picture stands for three seconds.
+    for (const auto& [sample, end] : {std::pair("convert/longer_sound.mp4", 5), {"convert/two_slides.mp4", 6}}) {
+        SCOPED_TRACE(sample);
+        QFile file(film(sample));
+        ASSERT_TRUE(file.open(QIODevice::ReadWrite));
+        ASSERT_TRUE(file.setFileTime(QDateTime::currentDateTime().addDays(-1), QFile::FileModificationTime));
+        play({.playlist = {file.fileName()}, .start = 3.5});
+        ASSERT_TRUE(playsBy(Way::system));
+        double last = 0;
+        ASSERT_TRUE(eventually([&] {
+            last = std::max(last, session().position());
+            return session().way() == Way::engine || (last > 3 && session().position() < 2);
+        }));
+        EXPECT_EQ(session().way(), Way::system) << "it is repeated";
+        EXPECT_GT(last, end - 1);
+        screen()->closeScreen();
+    }
 }
 
 TEST_F(WaysTest, NoFilmBeginsWhereAnotherOneOfItsNameWasLeft) {
