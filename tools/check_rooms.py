@@ -41,7 +41,8 @@ MAY_ASK_DISK = (
 # A question or work in the background may outlast whom it is for, and the order of the rows.
 KEEPS_ROW = re.compile(r"Alert::answered,[^\[;]*\[[^\]]*\b(row|index)\b[^\]]*\]")
 BARE_THIS = re.compile(r"(^|,)\s*(this|&)\s*(,|$)")
-WITHOUT_OWNER = re.compile(r"\b(singleShot\([^,;]+|connect\([^,;]+,\s*&[\w:]+),\s*\[[^\]]*\bthis\b")
+WITHOUT_OWNER = re.compile(r"\b(singleShot\([^,;]+|connect\([^,;]+,\s*(qOverload<[^;>]*>\()?&[\w:]+\)?),"
+                           r"\s*\[([^\]]*\bthis\b|[&=]\s*[,\]])")
 MAY_KEEP_THIS = (
     "app/convert/conversion.cpp",  # hands it on to the main thread, which knows whether it is still there
     "app/library/file_entry.cpp",  # waits for the work
@@ -76,7 +77,7 @@ for path in sorted(path for floor in FLOORS for path in pathlib.Path(floor).rglo
     if KEEPS_ROW.search(text):
         faults.append(f"{path} keeps a row's number over a question: keep what is in the row")
     if WITHOUT_OWNER.search(text):
-        faults.append(f"{path} connects a function that needs `this` without naming it as the receiver")
+        faults.append(f"{path} connects a function that takes `this` or everything without naming a receiver")
     if not str(path).startswith(MAY_KEEP_THIS) and any(map(BARE_THIS.search, captures_of_background_work(text))):
         faults.append(f"{path} works in the background with a bare `this`, which may have gone: see background.h")
     if path.parts[0] != "engine" and not str(path).startswith(MAY_ASK_DISK):
