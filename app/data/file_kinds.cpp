@@ -27,9 +27,11 @@ constexpr Endings texts = {".log", ".nfo",  ".diz", ".cue",  ".ini",  ".db",    
                            ".md",  ".pdf",  ".rtf", ".doc",  ".docx", ".odt",     ".xls",     ".xlsx", ".ods",
                            ".ppt", ".pptx", ".odp", ".epub", ".mobi", ".accurip", ".torrent", ".par2", ".nzb",
                            ".srr", ".edl",  ".tbn", ".ifo",  ".bup",  ".mks",     ".sup"};
-// Receivers, cameras in cars and camcorders put them beside what they record.
-constexpr Endings besideRecordings = {".eit", ".ap",  ".sc",  ".cuts", ".meta", ".nmea",
-                                      ".gps", ".3gf", ".gpx", ".cpi",  ".moi"};
+// Receivers, cameras in cars, camcorders and programs that save videos from the web put them beside what they record.
+constexpr Endings besideRecordings = {
+    ".eit",         ".ap",   ".sc",    ".cuts", ".meta", ".nmea", ".gps",  ".3gf",   ".gpx",    ".cpi",     ".moi",
+    ".hmt",         ".nts",  ".hmi",   ".hjm",  ".hre",  ".inf",  ".nav",  "/index", "/info",   "/marks",   "/resume",
+    ".description", ".ytdl", ".aria2", ".srv1", ".srv2", ".srv3", ".ttml", ".json3", ".webloc", ".desktop", ".mhtml"};
 // Cameras put them beside their photos and clips: raw pictures, what was changed in them, and thumbnails.
 constexpr Endings besidePhotos = {".dng", ".cr2", ".cr3", ".nef", ".arw", ".raf", ".orf",
                                   ".rw2", ".pef", ".srw", ".aae", ".xmp", ".thm"};
@@ -72,13 +74,14 @@ bool FileKinds::isArchiveName(const QString& name) {
     return endsWith(name, archives);
 }
 bool FileKinds::isKnownName(const QString& name) {
-    return isFilmName(name) || isMusicName(name) || !playsWithItsFolder(name);
+    // The endings of recorders' notes are words: "My.desktop" is a name.
+    return isFilmName(name) || isMusicName(name) || !(playsWithItsFolder(name) || endsWith(name, besideRecordings));
 }
 bool FileKinds::isPlayable(const QString& name) {
     return !isSubtitleName(name) && !isPictureName(name) && !isArchiveName(name);
 }
 bool FileKinds::playsWithItsFolder(const QString& name) {
-    return isPlayable(name) && !endsWith(name, texts) && !endsWith(name, besideRecordings) &&
+    return isPlayable(name) && !endsWith(name, texts) && !endsWith(u'/' + name, besideRecordings) &&
            !endsWith(name, besidePhotos) && !endsWith(name, lists);
 }
 bool FileKinds::canBeConverted(const QString& name) {

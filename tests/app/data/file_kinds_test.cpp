@@ -15,7 +15,7 @@ TEST(FileKindsTest, TellsFilesByTheirNames) {
         {"a.srt", "..t......"},           {"a.jpeg", "...p....."}, {"a.7z", "....a...."},
         {"film.mp4/readme", "........l"}, {"mkv", "........l"},    {"a.NFO", "........."},
         {"a.pdf", "........."},           {"a.m3u", "........."},  {"IMG_1.AAE", "........."},
-        {"a.ts.meta", "........."},       {"a.nmea", "........."}, {"a.accurip", "........."},
+        {"a.ts.meta", "........."},       {"info", "........."},   {"a.accurip", "........."},
     };
     for (const auto& [name, kinds] : cases) {
         const std::string found{FileKinds::isFilmName(name) ? 'f' : '.',

@@ -123,7 +123,7 @@ TEST_F(NewNameTest, KeepsTheEndingThatSaysWhatAFileIs) {
         {"Film.mkv", "Heat.1995", "Heat.1995.mkv"}, {"Film.en.srt", "Heat.de", "Heat.de.srt"},
         {"Film.mkv", "Film.MP4", "Film.MP4"},       {"Film.mkv", "Film.mkv.old", "Film.mkv.old"},
         {"Notes.txt", "Film.srt", "Film.srt"},      {"Disc.bin", "Disc.img", "Disc.img"},
-        {"download", "Film.v2", "Film.v2"},
+        {"download", "Film.v2", "Film.v2"},         {"Film.mkv", "My.Desktop", "My.Desktop.mkv"},
     };
     const QDir folder(root + "/A/B");
     for (const auto& [before, typed, after] : cases) {
