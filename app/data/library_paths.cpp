@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 
 #include <QFile>
+#include <QRegularExpression>
 #include <algorithm>
 #include <climits>
 #include <filesystem>
@@ -57,7 +58,8 @@ QString shortened(const QString& name) {
 }
 
 bool isListed(const QString& name) {
-    return !isHidden(name) && !name.endsWith(u".plist");
+    static const QRegularExpression piece("\\.part-Frag\\d");
+    return !isHidden(name) && !name.endsWith(u".plist") && !name.contains(piece);
 }
 
 bool shows(const QString& name, const QByteArray& place) {

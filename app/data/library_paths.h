@@ -19,8 +19,8 @@ bool isAtOrIn(const Path& path, const Path& folder) {
     return path.startsWith(folder) && (path.size() == folder.size() || path.at(folder.size()) == '/');
 }
 
-// Whether this device's lists have such names. Besides what is hidden they leave out property lists, which mean nothing
-// to people; other devices may send and fetch those.
+// Whether this device's lists have such names. Besides what is hidden they leave out property lists and the pieces in
+// which other programs download films, which mean nothing to people; other devices may send and fetch those.
 bool isListed(const QString& name);
 
 // The full path of `relative` in `folder`, which is the full path of the library or of a folder in it. Empty when it is

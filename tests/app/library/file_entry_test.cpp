@@ -44,8 +44,8 @@ TEST(FileEntryTest, ReadAndSearch) {
     const QTemporaryDir folder;
     const auto path = [&](const char* name) { return folder.filePath(name); };
     for (const char* name : {".hidden", "Locked/Sub", "Locked2", "Mp4Files/deep/.mp4cache"}) QDir().mkpath(path(name));
-    for (const char* name : {"a.plist", "b.PLIST", "Locked/clip.avi", "Locked/Sub/clip2.avi", "Locked2/clip.avi",
-                             "Mp4Files/deep/Clip.MP4", "Mp4Files/deep/.mp4cache/clip.avi"}) {
+    for (const char* name : {"a.plist", "a.mp4.part-Frag1", "b.PLIST", "Locked/clip.avi", "Locked/Sub/clip2.avi",
+                             "Locked2/clip.avi", "Mp4Files/deep/Clip.MP4", "Mp4Files/deep/.mp4cache/clip.avi"}) {
         QFile file(path(name));
         ASSERT_TRUE(file.open(QIODevice::WriteOnly));
     }
