@@ -23,11 +23,12 @@ bool isAccent(QChar one) {
 constexpr std::pair<QStringView, QStringView> letters[] = {{u"ı", u"i"},  {u"ł", u"l"},  {u"đ", u"d"}, {u"ø", u"o"},
                                                            {u"œ", u"oe"}, {u"æ", u"ae"}, {u"ß", u"ss"}};
 
-// Arabic and Persian keyboards have other signs for the same letter.
+// Arabic and Persian keyboards have other signs for the same letter, and typed apostrophes differ from printed ones.
 QChar usual(QChar one) {
     if (one == u'\u064A' || one == u'\u0649') return u'\u06CC';
     if (one == u'\u0643') return u'\u06A9';
     if (one == u'\u0629') return u'\u0647';
+    if (QStringView(u"‘’ʼ`").contains(one)) return u'\'';
     return one.isDigit() ? QChar(u'0' + one.digitValue()) : one;
 }
 
@@ -54,7 +55,7 @@ bool isSameName(const QString& a, const QString& b) {
 }
 
 bool nameContains(const QString& name, const QString& text) {
-    static const QRegularExpression spaces("[\\s._-]+"), number("^\\d+$");
+    static const QRegularExpression spaces("[\\s._/-]+"), number("^\\d+$");
     static const QRegularExpression ending("\\.(mp[234]|m[24][a-z]+|3gp)$", QRegularExpression::CaseInsensitiveOption);
     const auto withoutAccents = [](const QString& text) {
         QString simple = text.normalized(QString::NormalizationForm_KD);
@@ -63,7 +64,7 @@ bool nameContains(const QString& name, const QString& text) {
         for (const auto& [letter, plain] : letters) simple.replace(letter[0], plain.toString(), Qt::CaseInsensitive);
         return simple;
     };
-    const QString simple = withoutAccents(name);
+    const QString simple = withoutAccents(QString(name).replace(u'´', u'\''));  // "Let´s Dance"
     return std::ranges::all_of(withoutAccents(text).split(spaces, Qt::SkipEmptyParts), [&](const QString& word) {
         const QString searched = word.contains(number) ? QString(simple).remove(ending) : simple;
         return searched.contains(word, Qt::CaseInsensitive);

@@ -14,8 +14,8 @@ inline bool nameComesBefore(const QString& a, const QString& b) {
 // The same to people: whatever the case, and however accents are stored, since some systems keep them apart from their
 // letters.
 bool isSameName(const QString& a, const QString& b);
-// Each word of the text, also without its accents. Points, underscores and hyphens are as good as spaces. The number of
-// a part isn't looked for in ".mp4".
+// Each word of the text, also without its accents. Points, underscores, hyphens and slashes are as good as spaces. The
+// number of a part isn't looked for in ".mp4".
 bool nameContains(const QString& name, const QString& text);
 
 // The same order for many names at once: compare their sort keys. This thread only.

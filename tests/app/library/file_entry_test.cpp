@@ -71,7 +71,7 @@ TEST(FileEntryTest, ReadAndSearch) {
     EXPECT_EQ(search("mp4"), "Mp4Files/ Clip.MP4");
     EXPECT_EQ(search("clip 4"), "");
     QDir().mkpath(path("The.Long_Goodnight-1973"));
-    for (const char* text : {"long goodnight", "good 19", "long.good"})
+    for (const char* text : {"long goodnight", "good 19", "long.good/19"})
         EXPECT_EQ(search(text), "The.Long_Goodnight-1973/") << text;
     EXPECT_EQ(search("long 1974"), "");
     QDir().mkpath(path("Cafe\u0301"));  // as some systems write it
@@ -81,7 +81,7 @@ TEST(FileEntryTest, ReadAndSearch) {
     for (const char* text : {"BJ\u00d6RK", "bjork"}) EXPECT_EQ(search(text), "Bj\u00f6rk/") << text;
     const std::pair<const char*, const char*> typed[] = {{"أحمد", "احمد"}, {"مدرسة", "مدرسه"},  {"كلي", "کلی"},
                                                          {"फ़िल्म", "फिल्म"}, {"ＮＨＫ", "nhk"},   {"صفحه ۱۲", "12"},
-                                                         {"Łódź", "lodz"}, {"Le Cœur", "coeur"}};
+                                                         {"Łódź", "lodz"}, {"L’Œil", "l'oeil"}, {"Let´s", "let's"}};
     for (const auto& [name, text] : typed) {
         QDir().mkpath(path(name));
         EXPECT_EQ(search(text), std::string(name) + "/") << text;
