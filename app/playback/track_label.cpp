@@ -2,6 +2,7 @@
 
 #include <QHash>
 #include <QLocale>
+#include <QRegularExpression>
 #include <algorithm>
 
 #include "platform/foundation/localization.h"
@@ -31,6 +32,7 @@ constexpr std::pair<const char*, const char*> otherNames[] = {
     {"no", "nb"},
     {"cz", "cs"},
     {"jp", "ja"},
+    {"iw", "he"},
     {"cn", "zh"},
     {"mandarin", "zh"},
     {"chs", "zh-Hans"},
@@ -280,7 +282,10 @@ std::optional<TrackLabel> TrackLabel::ofAddition(const QString& text) {
     // "Film 2" is the next film, "Film.2" has a second file.
     const bool isSequel = !words[0].isApart && words[0].text[0].isDigit();
     const Reading reading = read(words);
-    if (isSequel || reading.hasOtherWords || reading.label.kind == commentary || text[0].isLetterOrNumber()) return {};
+    // Sites tell their tracks of one language apart: "Film.en-orig.srt", "Film.en-GB-j3PyPqV-e1s.srt".
+    static const QRegularExpression marked("^\\.[A-Za-z]{2,3}(-\\w{2,4})?-(orig|[\\w-]{11})$");
+    const bool isOther = reading.hasOtherWords && (reading.label.language.isEmpty() || !marked.match(text).hasMatch());
+    if (isSequel || isOther || reading.label.kind == commentary || text[0].isLetterOrNumber()) return {};
     return reading.label;
 }
 

@@ -50,6 +50,8 @@ const FileCase fileCases[] = {
      "*Film.Español (España).srt, Film.Portuguese (Brazil).srt, Film.中英双语.srt, Film.简体&英文.srt"},
     {"Film.mkv", "Film.mkv.srt, Film.mkv.fr.srt, Film.utf8.srt, Film.avi.srt, Film.mkv 2.srt",
      "*Film.mkv.srt, Film.mkv.fr.srt, Film.utf8.srt"},
+    {"Film.mkv", "Film.en-orig.srt, Film.en-GB-j3PyPqV-e1s.srt, Film.iw.srt",
+     "Film.en-GB-j3PyPqV-e1s.srt, *Film.en-orig.srt, Film.iw.srt"},
     {"Film.mkv", "Film.JPSC.srt, Film.ja.tv.srt, Film.tc.ass", "*Film.ja.tv.srt, Film.JPSC.srt, Film.tc.ass"},
     {"Film.mkv", "Film.Espanol.srt, Film.Turkce.srt, Film.ptbr.srt, Film.gr.srt, Film.ua.srt",
      "*Film.Espanol.srt, Film.gr.srt, Film.ptbr.srt, Film.Turkce.srt, Film.ua.srt"},
