@@ -193,7 +193,8 @@ sh_common_t* map_audio(demuxer_t& demuxer, lavf_priv& priv, const AVStream& st) 
         default:
             break;
     }
-    sh->default_track = st.disposition & AV_DISPOSITION_DEFAULT;
+    const bool leads_disc = !strcmp(priv.avif->name, "mpeg") && !(st.id & 7);  // which numbers its sounds from 0
+    sh->default_track = leads_disc || st.disposition & AV_DISPOSITION_DEFAULT;
     if (mp_msg_test(MSGT_HEADER, MSGL_V)) print_wave_header(sh->wf, MSGL_V);
     take_when_free(demuxer.audio, sh, priv, st.index);
     return sh;

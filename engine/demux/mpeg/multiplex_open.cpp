@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "engine/base/abort_flag.h"
+#include "engine/base/demuxer_type.h"
 #include "engine/base/globals.h"
 #include "engine/base/languages.h"
 #include "engine/base/mp_msg.h"
@@ -241,6 +242,9 @@ bool multiplex::start() {
     const int video = demuxer_.video->id;
     int audio = demuxer_.audio->id;
     if (demuxer_.sub->id >= 0) demuxer_.sub->id = -1;  // a track's id, until its header puts the slot there
+    // A disc numbers its sounds. Where its film is cut into files, any of them may come first.
+    const auto number = [](const auto& track) { return track->kind() == es_kind::audio ? track->id & 7 : 0; };
+    if (demuxer_.type == DEMUXER_TYPE_MPEG_PS) std::ranges::stable_sort(tracks_, {}, number);
     for (const auto& track : tracks_) announce(*track);
     if (video >= 0) choose(*demuxer_.video, es_kind::video, video);  // a named track settles the program
     if (audio == -1) audio = sound_by_language();

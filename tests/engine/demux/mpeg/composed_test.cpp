@@ -137,6 +137,15 @@ TEST_F(Composed, AProgramStreamHasVc1AndAMapForItsSound) {
     EXPECT_EQ(file->audio->sh->format, ES_LATM);
 }
 
+TEST_F(Composed, EachPartOfADiscSpeaksItsFirstLanguage) {
+    const auto pack = bytes().be32(0x1BA).u8(0x44).fill(9);
+    byte_composer part;
+    for (int i = 0; i < FRAMES; i++)
+        for (const int id : {0xC1, 0xC0}) part.add(pack).add(pes(id, i, mp2_frame()));
+    EXPECT_EQ(audio_id_of(opened_file(part.stream())), 0);
+    EXPECT_EQ(demuxer_default_audio_track(opened_file(part.stream(), "lavf")), 1);  // it counts them as they come
+}
+
 TEST_F(Composed, AStreamGoesOnWhenItsStationMovesIt) {
     constexpr int frames = 10 * FRAMES;  // FFmpeg has looked at less when it begins
     transport station;
