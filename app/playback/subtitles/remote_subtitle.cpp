@@ -2,6 +2,7 @@
 
 #include <QCryptographicHash>
 #include <QDir>
+#include <QRegularExpression>
 #include <QUrl>
 #include <stop_token>
 
@@ -101,6 +102,9 @@ QStringList guessedSubtitles(const QString& film) {
     const QString scheme = film.section("://", 0, 0).toLower();
     if (!QStringList{"smb", "ftp", "http", "https"}.contains(scheme)) return {};
     const QString path = film.section('?', 0, 0), question = film.mid(path.size());
+    // A channel, which many servers know by its number, whatever ending stands behind it. They may allow one visitor.
+    static const QRegularExpression channel("^https?://[^/]+(/live)?(/[^/]+){2}/\\d+\\.(ts|m3u8)$");
+    if (path.contains(channel)) return {};
     const bool hasName = path.count('/') >= 3 && withoutExtension(path) != path;
     QStringList addresses;
     for (const char* suffix : subtitleSuffix)

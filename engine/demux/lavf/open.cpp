@@ -217,6 +217,9 @@ int lavf_check_file(demuxer_t& demuxer) {
         priv.avif = av_probe_input_format2(&data, probed > 0, &score);
         if (priv.avif && !strcmp(priv.avif->name, "tty")) priv.avif = nullptr, score = 0;  // texts are no films
         wanted = std::min(2 * read, MAX_PROBE - probed);
+        // A station begins in the middle of a frame. FFmpeg then wants to see 200 others: 4 s of waiting.
+        const bool seems_mp3 = priv.avif && !strcmp(priv.avif->name, "mp3") && score == AVPROBE_SCORE_RETRY;
+        if (seems_mp3 && probed > 8192 && !demuxer.stream->end_pos) break;
     } while (score <= AVPROBE_SCORE_RETRY && wanted > 0 && probed < limit);
 
     // This one would open the file itself, which it can't on most servers.

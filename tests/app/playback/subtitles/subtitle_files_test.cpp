@@ -107,8 +107,10 @@ TEST(RemoteSubtitles, AreLookedForWhereTheFilmIs) {
     EXPECT_EQ(guessedSubtitles("http://host/film.mkv?key=a.b"),
               (List{"http://host/film.srt?key=a.b", "http://host/film.smi?key=a.b", "http://host/film.ass?key=a.b",
                     "http://host/film.ssa?key=a.b"}));
-    for (const char* film : {"http://host.example", "http://host.example/live", "rtsp://host/film.mkv", "/film.mkv"})
+    for (const char* film : {"http://host.example", "http://host.example/live", "http://host/live/me/word/1.ts",
+                             "rtsp://host/film.mkv", "/film.mkv"})
         EXPECT_EQ(guessedSubtitles(film), List()) << film;
+    EXPECT_EQ(guessedSubtitles("http://host/films/12.ts").size(), 4) << "no channel";
 }
 
 TEST(RemoteSubtitles, AreFoundInTheFolderOfTheFilm) {

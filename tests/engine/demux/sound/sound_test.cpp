@@ -124,6 +124,19 @@ TEST(MpegAudio, JoinsAStationInTheMiddleOfAFrame) {
     EXPECT_EQ(read_all(file->audio).size(), 60u);
 }
 
+TEST(MpegAudio, FFmpegTakesAStationForSoundAtOnce) {
+    const auto station = [](byte_composer start, int frames) {
+        while (frames--) start.be32(0xFFFB1400).fill(92, 'U');
+        return start;
+    };
+    const auto could_be_h263 = station(bytes().fill(64, 'U').be32(0x8002).be16(0x455), 400);
+    for (const auto& sound : {station(bytes().fill(64, 'U'), 160).fill(200'000, 'U'), could_be_h263}) {
+        stream_t* live = sound.stream();
+        live->end_pos = live->flags = 0;
+        EXPECT_TRUE(opened_file(live, "lavf"));
+    }
+}
+
 TEST(Wav, FindsItsDataBehindOddChunksPaddedOrNot) {
     for (const int padding : {0, 1}) {
         const opened_file file(wave(bytes().text("note").le32(3).text("abc").fill(padding), bytes().fill(400)).stream(),
