@@ -268,7 +268,14 @@ void PlaybackViewController::askToDelete() {
         });
     });
     connect(question_, &Alert::closed, this, &PlaybackViewController::keepControls);
-    // The list plays on behind it, and "OK" would delete a file that wasn't meant.
+    if (!session_.isPaused()) {  // or a short clip ends before it is answered
+        session_.setPaused(true);
+        const auto goOn = [this] {
+            if (isVisible()) session_.setPaused(false);  // no photo has been opened over it meanwhile
+        };
+        connect(question_, &Alert::closed, this, goOn, Qt::QueuedConnection);
+    }
+    // A headset still steps on behind it, and "OK" would delete a file that wasn't meant.
     connect(&session_, &PlaySession::itemChanged, question_, [this, question = question_, meant = url()] {
         if (url() != meant) question->dismiss();
     });

@@ -748,8 +748,10 @@ TEST_F(PlaybackTest, DeletesOnlyTheFileThatWasAskedAbout) {
     loaded();
     touch::tap(screen->controls()->deleteButton);
     ASSERT_TRUE(touch::waitFor([&] { return touch::button(&window, "OK"); }));
+    EXPECT_TRUE(screen->session().isPaused()) << "a short clip would end before it is answered";
     notify(Notice::MoviePlayedDone);
     ASSERT_TRUE(touch::waitFor([&] { return !touch::button(&window, "OK"); }));
+    EXPECT_TRUE(touch::waitFor([&] { return !screen->session().isPaused(); }));
 
     opened();
     loaded();
