@@ -104,7 +104,7 @@ std::optional<QList<DeviceSongEntry>> renewedSnapshot(const Cancelled& cancelled
     const std::lock_guard lock(oneAtATime);
     if (soFar && !snapshotInMemory()) soFar(snapshot());  // a disk may take minutes to tell what it has
     // What earlier versions have noted by other rules is read again.
-    for (const char* earlier : {"/songs", "/tags"})
+    for (const char* earlier : {"/songs", "/tags", "/titles"})
         if (QFile::remove(Paths::caches() + earlier)) uiState().setValue(dateKey, {});
     const qint64 now = QDateTime::currentSecsSinceEpoch();
     const MediaFiles found = findMediaFiles({MediaFolder::music, MediaFolder::movies}, isMedia, cancelled);
@@ -117,7 +117,7 @@ std::optional<QList<DeviceSongEntry>> renewedSnapshot(const Cancelled& cancelled
     }
 
     const std::optional<QList<MediaNote>> notes = notesOn(
-        found.files, "titles", readTags, cancelled, [&](const QList<MediaFile>& files, const QList<MediaNote>& notes) {
+        found.files, "names", readTags, cancelled, [&](const QList<MediaFile>& files, const QList<MediaNote>& notes) {
             if (soFar) soFar(entriesOf(files, notes));
         });
     if (!notes) return {};

@@ -251,7 +251,7 @@ std::string statedCharset(std::string_view text) {
     return isMostlyUtf8(text) ? "UTF-8" : "";
 }
 
-CharsetGuess guessCharset(std::string_view text) {
+CharsetGuess guessCharset(std::string_view text, std::string_view usual) {
     const std::string stated = statedCharset(text);
     const bool isDamagedUtf8 = stated == "UTF-8" && !isUtf8(text);
     if (!stated.empty() && !isDamagedUtf8) return {stated, true, 0};
@@ -268,6 +268,7 @@ CharsetGuess guessCharset(std::string_view text) {
     for (size_t i = 0; i < std::size(encodings); i++) {
         readings.push_back(readAs(encodings[i], *decoders[i], sample));
         readings.back().cost += languages.at(encodings[i].languages);
+        if (encodings[i].charset == usual) readings.back().cost -= 4;
     }
     if (isDamagedUtf8) {  // or a few letters that happen to look like it
         const Decoder utf8("UTF-8");

@@ -13,7 +13,8 @@ struct CharsetGuess {
     double notWestern;    // how many bits speak for this rather than for WINDOWS-1252, which most texts are in
 };
 // The longer the text, the better the guess: some names are words in two languages.
-CharsetGuess guessCharset(std::string_view text);
+// Those in the usual charset are a little more likely to be words in that one.
+CharsetGuess guessCharset(std::string_view text, std::string_view usual = {});
 
 // How many bytes to leave out at a bad character: with less, all that follows in a text of pairs would be torn apart.
 size_t unitOf(const char* charset);

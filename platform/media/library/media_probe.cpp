@@ -1,6 +1,7 @@
 #include "platform/media/library/media_probe.h"
 
 #include <QLocale>
+#include <QRegularExpression>
 #include <QScopeGuard>
 #include <algorithm>
 #include <cmath>
@@ -44,8 +45,14 @@ bool isLatin(const QByteArray& text) {
 }
 
 // What old texts in this language are written in, unless that is the western charset.
-std::string_view usualCharset(QLocale::Language language) {
-    switch (language) {
+std::string_view usualCharset(const QLocale& locale) {
+    switch (locale.language()) {
+        case QLocale::Chinese:
+            return locale.script() == QLocale::TraditionalHanScript ? "BIG5-HKSCS" : "GB18030";
+        case QLocale::Japanese:
+            return "CP932";
+        case QLocale::Korean:
+            return "CP949";
         case QLocale::Bosnian:
         case QLocale::Croatian:
         case QLocale::Czech:
@@ -66,23 +73,30 @@ std::string_view usualCharset(QLocale::Language language) {
 }
 
 // Many read their desktop in English, and dates as at home.
-bool isOfUser(std::string_view charset) {
-    if (charset == "ISO-8859-2") charset = "WINDOWS-1250";  // the same languages, on other systems
-    const QLocale locales[] = {QLocale::system(), QLocale(qEnvironmentVariable("LC_TIME")),
-                               QLocale(qEnvironmentVariable("LANG"))};
-    return std::ranges::any_of(locales,
-                               [charset](const QLocale& locale) { return usualCharset(locale.language()) == charset; });
+QLocale homeLocale() {
+    for (const char* name : {"LC_TIME", "LANG"})
+        if (const QLocale home(qEnvironmentVariable(name)); !usualCharset(home).empty()) return home;
+    return QLocale::system();
 }
 
 // A title alone may be a word in several languages: most likely it is a western one, or one of the user's.
 QByteArray charsetOf(const QByteArray& texts) {
-    const CharsetGuess guess = guessCharset(texts.toStdString());
-    const bool isOurs = isOfUser(guess.charset);
-    // Of the western languages, only Icelandic looks like Turkish.
+    const QLocale home = homeLocale();
+    const std::string_view usual = usualCharset(home);
+    // Those who write "ű" or "ū" have the most letters that look like western ones.
+    const bool hasLongU = home.language() == QLocale::Hungarian || usual == "WINDOWS-1257";
+    const CharsetGuess guess = guessCharset(texts.toStdString(), hasLongU ? "" : usual);
+    // Vietnamese in Unicode looks like the old one, in which "Tình" would have its tone on the "T".
+    static const QRegularExpression strayTone("(?<![aeiouyAEIOUY\\x80-\\xFF])[\\xCC\\xD2\\xDE\\xEC\\xF2]");
+    if (guess.charset == "WINDOWS-1258" && QString::fromLatin1(texts).contains(strayTone)) return "WINDOWS-1252";
+    // ISO-8859-2 has the same languages, on other systems.
+    const bool isOurs = guess.charset == usual || (guess.charset == "ISO-8859-2" && usual == "WINDOWS-1250");
+    static constexpr QLocale::Language likeTurkish[] = {QLocale::Czech, QLocale::Icelandic, QLocale::Slovak,
+                                                        QLocale::Vietnamese};
     const bool isLikely =
-        isOurs || (guess.charset == "WINDOWS-1254" && QLocale::system().language() != QLocale::Icelandic);
+        isOurs || (guess.charset == "WINDOWS-1254" && !std::ranges::count(likeTurkish, home.language()));
     // However often they come, "û" and "é" are French: those who write "ű" or "ū" have other letters beside them.
-    const bool isFrench = !isLikely && std::ranges::all_of(texts, [](char one) {
+    const bool isFrench = !hasLongU && std::ranges::all_of(texts, [](char one) {
         return uint8_t(one) < 0x80 || one == '\xFB' || one == '\xE9' || one == '\xC9';
     });
     const bool isOther = guess.sure || guess.notWestern > (isLikely ? 8 : 22) || !isLatin(texts);

@@ -54,12 +54,15 @@ TEST(MediaProbe, ReadsTheTagsOfOneFileInOneEncoding) {
         {"WINDOWS-1252", "Zoé", "Zoé"},
         {"WINDOWS-1252", "Mø", "Mø"},
         {"WINDOWS-1252", "Øer i regn", "Peter Belli"},
-        {"WINDOWS-1252", "Brûle", "Soprano"},
+        {"WINDOWS-1252", "Brûle", "Soprano", "pl_PL.UTF-8"},
         {"WINDOWS-1252", "Une nuit d'août", "Michel Sardou"},
         {"WINDOWS-1252", "Concerto pour flûte", "La Flûte enchantée"},
         {"WINDOWS-1254", "Aşk", "Hande Yener"},
         {"WINDOWS-1250", "Jaki kolor wybrać chcesz", "Czesław Niemen"},
         {"WINDOWS-1250", "Małgośka", "Maryla Rodowicz", "pl_PL.UTF-8"},
+        {"WINDOWS-1252", "Osmý den", "Olympic", "cs_CZ.UTF-8"},
+        {"WINDOWS-1252", "Tình yêu", "Thanh Lam"},
+        {"CP949", "안녕", "폴킴", "ko_KR.UTF-8"},
     };
     const auto frame = [](const char* name, const QByteArray& text) {
         return name + QByteArray("\0\0\0", 3) + char(text.size() + 1) + QByteArray("\0\0\0", 3) + text;
