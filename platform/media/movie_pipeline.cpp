@@ -160,8 +160,13 @@ void MoviePipeline::keep(libav::Packet packet) {
             lane->packets.push_back({nullptr, time});
             continue;
         }
-        if (lane == &video && packet->pts != AV_NOPTS_VALUE)
-            picturesEnd = std::max(picturesEnd, file.seconds(lane->track, av_sat_add64(packet->pts, packet->duration)));
+        if (lane == &video && packet->pts != AV_NOPTS_VALUE) {
+            int64_t end = av_sat_add64(packet->pts, packet->duration);
+            // What an edit list hides tells how long the picture before it is seen, at most until the list ends.
+            if (const AVStream& stream = file.stream(lane->track); packet->flags & AV_PKT_FLAG_DISCARD)
+                end = std::min(end, av_sat_add64(stream.start_time, stream.duration));
+            picturesEnd = std::max(picturesEnd, file.seconds(lane->track, end));
+        }
         waitingBytes += size_t(packet->size) + packetOverhead;
         return lane->packets.push_back({std::move(packet), time});
     }

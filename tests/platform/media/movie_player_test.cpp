@@ -177,6 +177,24 @@ TEST(MoviePlayerTest, NoTrackWaitsForEverForTheOther) {
     }
 }
 
+TEST(MoviePlayerTest, AFilmEndsWhereItsEditListDoes) {
+    const QTemporaryDir folder;
+    const QString slides = folder.filePath("slides.mp4");  // at 0, 0.2, 3.4 and 3.6 s, of which the last is read second
+    ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=64x64:r=5:d=0.8,setpts=(N*0.2+gte(N\\,2)*3)/TB", "-fps_mode", "vfr",
+            "-c:v", "libx264", "-bf", "2", "-x264-params", "b-adapt=0", slides});
+    for (const QString& name : {QString((media + "cut.mp4").c_str()), slides}) {
+        QFile film(folder.filePath("film.mp4"));
+        film.remove();
+        ASSERT_TRUE(QFile::copy(name, film.fileName()) && film.open(QIODevice::ReadWrite));
+        ASSERT_TRUE(film.seek(film.readAll().indexOf("elst") + 12));
+        film.write("\0\0\x03\xE8", 4);  // 1000 ms
+        film.close();
+        Watched movie({.address = film.fileName().toStdString()});
+        EXPECT_TRUE(movie.playsToTheEnd());
+        EXPECT_NEAR(movie.player.position(), 1, 0.3) << name.toStdString();
+    }
+}
+
 libav::Decoder breaksAfterTwentyPictures(const AVStream& stream) {
     static std::atomic<int> pictures;
     pictures = 0;
