@@ -250,6 +250,7 @@ void ScrollView::scrollToShow(const QRectF& rect, bool animated) {
 void ScrollView::release(QPointF velocity) {
     isThrown_ = true;
     const QPointF home = kept(offset_);
+    if (drawn_.isNull()) drawn_ = offset_ - dragStart_;  // only past an end
     auto begin = [&](Axis& axis, double offset, double home, double speed, double size, double from, double drawn) {
         axis = {.velocity = speed, .target = home, .homing = offset != home};
         if (!paging_ || size <= 0) return;

@@ -223,6 +223,21 @@ TEST_F(PhotosTest, TurnByOneForEachFlick) {
     const auto drag = [&](int way, int milliseconds) {
         touch::drag(pager, {400 - way / 2, 300}, {400 + way / 2, 300}, milliseconds);
     };
+    const auto drawBack = [&](const QList<int>& places) {
+        touch::StoppedTime time;
+        QWindow* window = pager->window()->windowHandle();
+        QTest::mousePress(window, Qt::LeftButton, {}, touch::inWindow(pager, {places.first(), 300}));
+        for (const int x : places) {
+            time.pass(40);
+            QTest::mouseMove(window, touch::inWindow(pager, {x, 300}));
+            touch::settle();
+        }
+        QTest::mouseRelease(window, Qt::LeftButton, {}, touch::inWindow(pager, {places.last(), 300}));
+    };
+    drawBack({400, 500, 600, 700, 600, 500, 440});
+    ASSERT_TRUE(touch::waitFor([&] { return !pager->isMoving(); }));
+    EXPECT_EQ(viewer->title(), "1 of 5") << "there is none before it";
+
     for (int i = 0; i < 3; i++) drag(-120, 80);  // the last photo is still on its way
     ASSERT_TRUE(touch::waitFor([&] { return !pager->isMoving(); }));
     EXPECT_EQ(viewer->title(), "4 of 5");
@@ -231,17 +246,7 @@ TEST_F(PhotosTest, TurnByOneForEachFlick) {
     ASSERT_TRUE(touch::waitFor([&] { return !pager->isMoving(); }));
     EXPECT_EQ(viewer->title(), "3 of 5");
 
-    {
-        touch::StoppedTime time;
-        QWindow* window = pager->window()->windowHandle();
-        QTest::mousePress(window, Qt::LeftButton, {}, touch::inWindow(pager, {600, 300}));
-        for (const int x : {500, 400, 300, 400, 500, 620}) {
-            time.pass(40);
-            QTest::mouseMove(window, touch::inWindow(pager, {x, 300}));
-            touch::settle();
-        }
-        QTest::mouseRelease(window, Qt::LeftButton, {}, touch::inWindow(pager, {620, 300}));
-    }
+    drawBack({600, 500, 400, 300, 400, 500, 620});
     ASSERT_TRUE(touch::waitFor([&] { return !pager->isMoving(); }));
     EXPECT_EQ(viewer->title(), "3 of 5") << "the next one was only looked at";
 }
