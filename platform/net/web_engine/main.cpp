@@ -9,6 +9,7 @@
 #include <QHideEvent>
 #include <QLocale>
 #include <QPointer>
+#include <QRegularExpression>
 #include <QStackedWidget>
 #include <QTimer>
 #include <QUuid>
@@ -69,9 +70,11 @@ QWebEngineScript tellClicks() {
 
 // Sites choose theirs by it, and the engine names none: "es-MX,es;q=0.9".
 QString languagesOfUser() {
+    // No site knows a script and a country, and pages fail at what else systems say, such as "eo-UTF".
+    static const QRegularExpression simple("^[a-z]{2,3}(-([A-Z][a-z]{3}|[A-Z]{2}|[0-9]{3}))?$");
     QStringList languages;
     for (const QString& name : QLocale::system().uiLanguages())
-        if (name != u"C" && name.count('-') < 2) languages << name << name.section('-', 0, 0);  // no site knows scripts
+        if (name.contains(simple)) languages << name << name.section('-', 0, 0);
     languages.removeDuplicates();
     for (qsizetype i = 1; i < languages.size(); i++)
         languages[i] += ";q=" + QString::number(std::max(1 - i / 10., 0.1));
