@@ -1,5 +1,5 @@
-// The life of the screen, and how it follows its session. What the user does is in play_view_controls.cpp and
-// play_view_gestures.cpp.
+// The life of the screen, and how it follows its session. What the user does is in playback_view_controls.cpp
+// and playback_view_gestures.cpp.
 #include "app/player/playback_view_controller.h"
 
 #include <QCoreApplication>
