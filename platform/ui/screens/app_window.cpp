@@ -17,7 +17,9 @@ QPointer<AppWindow> first;
 AppWindow::AppWindow(QWidget* parent) : View(parent) {
     if (!first) first = this;
     installAccessibility();
-    setAttribute(Qt::WA_OpaquePaintEvent);
+    // Not WA_OpaquePaintEvent: Qt 6.4 may draw an opaque window that OpenGL has been in without the opaque screens in
+    // front.
+    setAttribute(Qt::WA_NoSystemBackground);
     setBackground(ColorRole::Background);
     setMinimumSize(240, 100);  // a phone held sideways, less its keyboard
 }

@@ -149,13 +149,38 @@ TEST(VideoSurfaceTest, ThePainterShowsColours) {
     showsColours<PaintedVideoSurface>([](PaintedVideoSurface& surface) { return surface.grab().toImage(); });
 }
 
-TEST(VideoSurfaceTest, OpenGlShowsColours) {
+bool hasOpenGl() {
     QOffscreenSurface probe;
     probe.create();
     QOpenGLContext context;
-    if (!context.create() || !context.makeCurrent(&probe)) GTEST_SKIP() << "no OpenGL here";
-    context.doneCurrent();
+    return context.create() && context.makeCurrent(&probe);
+}
+
+TEST(VideoSurfaceTest, OpenGlShowsColours) {
+    if (!hasOpenGl()) GTEST_SKIP() << "no OpenGL here";
     showsColours<GlVideoSurface>([](GlVideoSurface& surface) { return surface.grabFramebuffer(); });
+}
+
+TEST(VideoSurfaceTest, OpenGlLeavesInFrontWhatIsThere) {
+    if (!hasOpenGl()) GTEST_SKIP() << "no OpenGL here";
+    class Drawn : public View {
+      public:
+        using View::View;
+        int times = 0;
+
+      protected:
+        void paintEvent(QPaintEvent*) override { ++times; }
+    };
+    auto* list = new ViewController;
+    auto* film = new ViewController;
+    auto* drawn = new Drawn(film->view());
+    touch::Window window(list);
+    (new GlVideoSurface(&window))->hide();
+    list->present(film);
+    touch::rest();
+    drawn->times = 0;
+    window.repaint();
+    EXPECT_EQ(drawn->times, 1);
 }
 
 // FFmpeg's scaler writes whole vectors, and no sanitizer sees it: the end of the image's memory has to stay untouched.
