@@ -155,7 +155,6 @@ void Application::launch(const QStringList& addresses) {
     });
     downloads_ = std::make_unique<DownloadQueue>();
     makeWindow(new RootViewController(menuEntries()));
-    VideoSurface::prepare(window());
     isLocked_ = Passcodes::isSet(PasscodeOf::application);
     show(addresses);  // the disk tells what they are while the window comes up
     if (!addresses.isEmpty()) loadFfmpegInBackground();
@@ -169,6 +168,7 @@ void Application::launch(const QStringList& addresses) {
             show(std::exchange(waiting_, {}));
         }));
     }
+    VideoSurface::prepare(window());
     showWindow();
 
     // What films, conversions and uploads left behind when they were cut short.

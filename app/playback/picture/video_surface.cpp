@@ -1,10 +1,12 @@
 #include "app/playback/picture/video_surface.h"
 
 #include <QDir>
+#include <QGuiApplication>
 #include <QOffscreenSurface>
 #include <QOpenGLContext>
 #include <QOpenGLFunctions>
 #include <QWidget>
+#include <QWindow>
 
 #include "app/playback/picture/gl_video_surface.h"
 #include "app/playback/picture/painted_video_surface.h"
@@ -49,5 +51,14 @@ VideoSurface* VideoSurface::create(QWidget* parent) {
 }
 
 void VideoSurface::prepare(QWidget* window) {
-    if (usesGl()) (new QOpenGLWidget(window))->hide();
+    if (!usesGl()) return;
+    (new QOpenGLWidget(window))->hide();
+    // Qt 6.4 makes the native window anew for that, without its state.
+    window->winId();
+    window->windowHandle()->setWindowStates(window->windowState());
+    if (!QGuiApplication::platformName().startsWith("wayland")) return;
+    // It has also begun the first picture before the desktop tells the window's size, and GNOME and Plasma would take
+    // the one for the other. What show() makes instead begins later.
+    if (QOpenGLContext* context = QOpenGLContext::currentContext()) context->doneCurrent();
+    window->windowHandle()->destroy();
 }

@@ -20,6 +20,7 @@ class VideoSurface {
     // variable VESMIRA_VIDEO asks for "gl" or "painter". The widget belongs to `parent`.
     static VideoSurface* create(QWidget* parent);
 
-    // Before a window is shown for the first time: otherwise it would vanish for a moment when its first film comes.
+    // Right before a window is shown for the first time. Otherwise it would vanish for a moment when its first film
+    // comes, and might come back on another screen.
     static void prepare(QWidget* window);
 };

@@ -3,6 +3,7 @@
 #include "app/data/settings_store.h"
 #include "app/playback/cast/cast_receivers.h"
 #include "app/playback/picture/player_view.h"
+#include "app/playback/picture/video_surface.h"
 #include "app/playback/ways/cast_playback.h"
 #include "app/player/output/tv_out_image.h"
 #include "app/player/playback_view_controller.h"
@@ -66,7 +67,7 @@ void FilmOutput::setOnSecondScreen(bool on, QSize screenMode) {
 
 void FilmOutput::movePicture(bool out) {
     SecondScreen& mirroring = SecondScreen::shared();
-    View* window = out ? mirroring.openWindow() : nullptr;
+    View* window = out ? mirroring.openWindow(&VideoSurface::prepare) : nullptr;
     isOnSecondScreen_ = window != nullptr;
     screen_.lendPicture(window);
     if (window) {

@@ -99,7 +99,7 @@ bool SecondScreen::setMode(QSize mode) {
     return true;
 }
 
-View* SecondScreen::openWindow() {
+View* SecondScreen::openWindow(void (*prepare)(QWidget* window)) {
     if (window_) return window_.get();
     screen_ = otherScreen();
     if (!screen_) return nullptr;
@@ -115,6 +115,7 @@ View* SecondScreen::openWindow() {
     window->setGeometry(screen_->geometry());
     window->installEventFilter(this);
     window->setWindowState(Qt::WindowFullScreen);
+    prepare(window);
     window->show();
 
     connect(screen_, &QScreen::geometryChanged, window, qOverload<const QRect&>(&QWidget::setGeometry));

@@ -21,7 +21,9 @@ class SecondScreen : public QObject {
     bool hasTelevision() const;
     QList<QSize> availableModes() const;  // in pixels, the smallest first; only the current one where we can't switch
 
-    View* openWindow();  // shows the window, which is black and empty; null without an external screen
+    // Shows the window, which is black and empty, once it is prepared for what comes into it. Null without an external
+    // screen.
+    View* openWindow(void (*prepare)(QWidget* window));
     View* secondWindow() const { return window_.get(); }
     void closeWindow();  // deletes the window with all that is still in it
 
