@@ -271,7 +271,7 @@ void PlaybackViewController::askToDelete() {
     if (!session_.isPaused()) {  // or a short clip ends before it is answered
         session_.setPaused(true);
         const auto goOn = [this] {
-            if (isVisible()) session_.setPaused(false);  // no photo has been opened over it meanwhile
+            if (isVisible() || session_.isAudioOnly()) session_.setPaused(false);  // no photo lies over the film
         };
         connect(question_, &Alert::closed, this, goOn, Qt::QueuedConnection);
     }
